@@ -1,0 +1,73 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, normalize, resolve } from 'node:path';
+import { APP_ROOT } from '../config/paths.ts';
+
+let bundledAssetsRoot: string | undefined;
+
+/**
+ * Makes a stored path absolute: "~", "~/…", "$HOME" and "${HOME}" mean the home folder, the rest is relative to `base`
+ * (the current directory when absent). An empty path stays empty.
+ * @contract
+ */
+export function expandPath(path: string, base?: string): string {
+  if (!path) return path;
+  const home = homedir();
+  if (path === '~') return home;
+  const expanded = path.startsWith('~/')
+    ? join(home, path.slice(2))
+    : path.replace(/\$\{HOME\}|\$HOME(?=\/|$)/g, () => home);
+  return resolve(base ?? process.cwd(), expanded);
+}
+
+/**
+ * The form in which paths are stored: relative to the home folder where they lie in it.
+ * @contract
+ */
+export function toPortablePath(path: string): string {
+  if (!path) return path;
+  const normalized = normalize(path);
+  const home = homedir();
+  if (normalized === home) return '~';
+  const isInHome = normalized.startsWith(`${home}/`) || normalized.startsWith(`${home}\\`);
+  return isInHome ? `~/${normalized.slice(home.length + 1)}` : normalized;
+}
+
+/** @contract */
+export function normalizePath(path: string): string {
+  return path.replaceAll('\\', '/');
+}
+
+/** @contract */
+export function normalizePathForComparison(path: string): string {
+  const normalized = normalizePath(resolve(path));
+  return process.platform === 'win32' ? normalized.toLowerCase() : normalized;
+}
+
+/**
+ * Whether a file is the directory or lies under it.
+ * @contract
+ */
+export function pathStartsWith(file: string, directory: string): boolean {
+  const inner = normalizePathForComparison(file);
+  const outer = normalizePathForComparison(directory);
+  return inner === outer || inner.startsWith(outer.endsWith('/') ? outer : `${outer}/`);
+}
+
+/**
+ * Sets the folder whose "resources" hold what ships with the application.
+ * @contract
+ */
+export function setBundledAssetsRoot(folder: string): void {
+  bundledAssetsRoot = folder;
+}
+
+/**
+ * A folder of what ships with the application ("." for all of it). The working directory is never searched: it may be a
+ * project whose files would then replace the application's own.
+ * @contract
+ */
+export function getBundledAssetsDir(name: string): string | undefined {
+  const roots = [bundledAssetsRoot, join(APP_ROOT, 'apps/desktop')];
+  return roots.flatMap((root) => (root ? [join(root, 'resources', name)] : [])).find((folder) => existsSync(folder));
+}
