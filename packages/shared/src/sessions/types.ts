@@ -1,6 +1,6 @@
 import type { PermissionMode } from '../agent/mode-types.ts';
-import type { ContextUsageSnapshot } from '../agent/usage.ts';
 import type { ThinkingLevel } from '../config/thinking-levels.ts';
+import type { Message, MessageRole, TokenUsage } from '../protocol/messages.ts';
 
 /**
  * The session fields that a session file keeps in its first line, in the order in which they stand there.
@@ -135,22 +135,6 @@ export interface PendingPlanExecution {
   executionDispatched?: boolean | undefined;
 }
 
-export interface TokenUsage {
-  /** Of the latest request. */
-  inputTokens: number;
-  outputTokens: number;
-  totalTokens: number;
-  contextTokens: number;
-  costUsd: number;
-  cumulativeInputTokens?: number | undefined;
-  cumulativeCacheReadTokens?: number | undefined;
-  cumulativeCacheCreationTokens?: number | undefined;
-  cacheReadTokens?: number | undefined;
-  cacheCreationTokens?: number | undefined;
-  contextWindow?: number | undefined;
-  contextUsage?: ContextUsageSnapshot | undefined;
-}
-
 /** A whole session as it is saved and loaded. */
 export interface StoredSession extends SessionFields {
   messages: StoredMessage[];
@@ -179,124 +163,11 @@ export interface SessionMetadata extends Omit<SessionHeader, 'pendingPlanExecuti
   planCount?: number | undefined;
 }
 
-export type MessageRole = 'user' | 'assistant' | 'tool' | 'plan' | 'auth-request' | 'info' | 'error' | 'status';
-
-/** An entry of the transcript in memory. Messages with the role "status" are never saved. */
-export interface Message extends MessageFields {
-  role: MessageRole;
-  timestamp: number;
-  isStreaming?: boolean | undefined;
-  isPending?: boolean | undefined;
-}
-
-/** A line of a session file after the first: a message whose role is called `type`. */
-export interface StoredMessage extends MessageFields {
+/** A line of a session file after the first: a transcript message whose role is called `type`. */
+export type StoredMessage = Omit<Message, 'role' | 'timestamp' | 'isStreaming' | 'isPending'> & {
   type: MessageRole;
   timestamp?: number | undefined;
-}
-
-interface MessageFields {
-  id: string;
-  content: string;
-  /** Groups the messages that one model message brought. */
-  turnId?: string | undefined;
-  /** The tool call inside which the message came about: a sub-agent's work. */
-  parentToolUseId?: string | undefined;
-  /** Commentary between tool calls. */
-  isIntermediate?: boolean | undefined;
-  /** Recorded while a turn ran, and not yet given to the agent. */
-  isQueued?: boolean | undefined;
-  hidden?: boolean | undefined;
-  attachments?: StoredAttachment[] | undefined;
-  badges?: ContentBadge[] | undefined;
-  annotations?: MessageAnnotation[] | undefined;
-
-  toolName?: string | undefined;
-  toolUseId?: string | undefined;
-  toolInput?: Record<string, unknown> | undefined;
-  toolResult?: string | undefined;
-  toolStatus?: 'pending' | 'executing' | 'completed' | 'error' | 'backgrounded' | undefined;
-  toolIntent?: string | undefined;
-  toolDisplayName?: string | undefined;
-  toolDisplayMeta?: ToolDisplayMeta | undefined;
-  isError?: boolean | undefined;
-
-  planPath?: string | undefined;
-
-  statusType?: 'compacting' | 'compaction_complete' | undefined;
-  infoLevel?: 'info' | 'warning' | 'error' | 'success' | undefined;
-
-  errorCode?: string | undefined;
-  errorTitle?: string | undefined;
-  errorDetails?: string[] | undefined;
-  errorOriginal?: string | undefined;
-  errorCanRetry?: boolean | undefined;
-
-  authRequestId?: string | undefined;
-  authRequestType?: 'credential' | 'oauth' | 'oauth-google' | 'oauth-slack' | 'oauth-microsoft' | undefined;
-  authSourceSlug?: string | undefined;
-  authSourceName?: string | undefined;
-  authStatus?: 'pending' | 'completed' | 'cancelled' | 'failed' | undefined;
-  authCredentialMode?: 'bearer' | 'basic' | 'header' | 'query' | 'multi-header' | undefined;
-  authLabels?: Record<string, string> | undefined;
-  authDescription?: string | undefined;
-  authHint?: string | undefined;
-  authHeaderName?: string | undefined;
-  authHeaderNames?: string[] | undefined;
-  authSourceUrl?: string | undefined;
-  authPasswordRequired?: boolean | undefined;
-  authError?: string | undefined;
-  authEmail?: string | undefined;
-  authWorkspace?: string | undefined;
-}
-
-/** An attachment that lies in the session's folder. */
-export interface StoredAttachment {
-  id: string;
-  type: 'image' | 'text' | 'pdf' | 'office' | 'audio' | 'unknown';
-  name: string;
-  mimeType: string;
-  size: number;
-  /** Size before the image was made smaller. */
-  originalSize?: number | undefined;
-  storedPath: string;
-  thumbnailPath?: string | undefined;
-  thumbnailBase64?: string | undefined;
-  /** Text version of an office file. */
-  markdownPath?: string | undefined;
-  wasResized?: boolean | undefined;
-  resizedBase64?: string | undefined;
-}
-
-/** A mention inside a message that windows show as a badge. */
-export interface ContentBadge {
-  /** The mention as it was typed. */
-  rawText: string;
-  label: string;
-  [key: string]: unknown;
-}
-
-/** How windows show a tool call. */
-export interface ToolDisplayMeta {
-  displayName: string;
-  /** A data URL, or an emoji. */
-  iconDataUrl?: string | undefined;
-  description?: string | undefined;
-  category?: 'native' | 'source' | 'skill' | undefined;
-}
-
-/** A user's highlight or comment on a piece of a message. Fields that are not listed are kept as they came. */
-export interface MessageAnnotation {
-  id: string;
-  schemaVersion: number;
-  target: {
-    source: { sessionId: string; messageId: string; [key: string]: unknown };
-    selectors: unknown[];
-    [key: string]: unknown;
-  };
-  updatedAt?: number | undefined;
-  [key: string]: unknown;
-}
+};
 
 /**
  * Changes to a stored session. Fields of the first group are applied only when they have a value; naming one
