@@ -1,28 +1,47 @@
+import type { ConnectionPushes, ConnectionRequests } from './areas/connections.ts';
+import type { DesktopPushes, DesktopRequests } from './areas/desktop.ts';
+import type { FileRequests } from './areas/files.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
+import type { SettingsPushes, SettingsRequests } from './areas/settings.ts';
+import type { SignInPushes, SignInRequests } from './areas/sign-in.ts';
+import type { WorkspacePushes, WorkspaceRequests } from './areas/workspaces.ts';
+import type { RpcChannel } from './channels.ts';
 
 /**
- * Request channel → the call as a function type. Each file in `areas/` holds one area of the channel table; a new
- * one is added to the `extends` list. A channel that no area describes yet takes and gives `unknown`.
+ * Request channel → the call as a function type. The files in `areas/` describe the channels; a new file joins the
+ * `extends` lists. A channel that none describes takes and gives `unknown`.
  */
-export interface RpcRequestTypes extends SessionRequests {}
+interface RpcRequestTypes
+  extends ConnectionRequests,
+    DesktopRequests,
+    FileRequests,
+    SessionRequests,
+    SettingsRequests,
+    SignInRequests,
+    WorkspaceRequests {}
 
 /** Pushed channel → the listener's arguments, likewise. */
-export interface RpcPushTypes extends SessionPushes {}
+interface RpcPushTypes
+  extends ConnectionPushes,
+    DesktopPushes,
+    SessionPushes,
+    SettingsPushes,
+    SignInPushes,
+    WorkspacePushes {
+  /** Raised by the client itself after every reconnection; true when events were missed. */
+  '__transport:reconnected': [stale: boolean];
+}
 
 export type RequestArgs<C extends string> = C extends keyof RpcRequestTypes
-  ? RpcRequestTypes[C] extends (...args: infer A) => unknown
-    ? A
-    : never
+  ? Parameters<RpcRequestTypes[C]>
   : unknown[];
 
 export type RequestResult<C extends string> = C extends keyof RpcRequestTypes
-  ? RpcRequestTypes[C] extends (...args: never[]) => infer R
-    ? R
-    : never
+  ? ReturnType<RpcRequestTypes[C]>
   : unknown;
 
-export type PushArgs<C extends string> = C extends keyof RpcPushTypes
-  ? RpcPushTypes[C] extends unknown[]
-    ? RpcPushTypes[C]
-    : never
-  : unknown[];
+export type PushArgs<C extends string> = C extends keyof RpcPushTypes ? RpcPushTypes[C] : unknown[];
+
+/** Fails to compile when an area describes a channel that the table lacks. */
+export type DescribedChannel = Known<keyof RpcRequestTypes | Exclude<keyof RpcPushTypes, '__transport:reconnected'>>;
+type Known<C extends RpcChannel> = C;

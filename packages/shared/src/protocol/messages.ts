@@ -109,14 +109,14 @@ export interface Message {
   toolUseId?: string | undefined;
   toolInput?: Record<string, unknown> | undefined;
   toolResult?: string | undefined;
-  toolStatus?: 'executing' | 'completed' | 'error' | undefined;
+  toolStatus?: 'pending' | 'executing' | 'completed' | 'error' | 'backgrounded' | undefined;
   toolIntent?: string | undefined;
   toolDisplayName?: string | undefined;
   toolDisplayMeta?: ToolDisplayMeta | undefined;
   isError?: boolean | undefined;
 
   statusType?: string | undefined;
-  infoLevel?: 'warning' | 'error' | undefined;
+  infoLevel?: 'info' | 'warning' | 'error' | 'success' | undefined;
   planPath?: string | undefined;
 
   errorCode?: string | undefined;
@@ -144,14 +144,16 @@ export interface Message {
 }
 
 export interface TokenUsage {
-  cumulativeInputTokens: number;
+  cumulativeInputTokens?: number | undefined;
   inputTokens: number;
   outputTokens: number;
   totalTokens: number;
   contextTokens: number;
   costUsd: number;
-  cumulativeCacheReadTokens: number;
-  cumulativeCacheCreationTokens: number;
+  cumulativeCacheReadTokens?: number | undefined;
+  cumulativeCacheCreationTokens?: number | undefined;
+  cacheReadTokens?: number | undefined;
+  cacheCreationTokens?: number | undefined;
   contextWindow?: number | undefined;
   contextUsage?: ContextUsageSnapshot | undefined;
 }
