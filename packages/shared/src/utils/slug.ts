@@ -1,0 +1,61 @@
+/**
+ * Slugs that no source may take: the application's own session tools use them.
+ * @contract
+ */
+export const RESERVED_SOURCE_SLUGS: ReadonlySet<string> = new Set(['session']);
+
+const MAX_SLUG_LENGTH = 50;
+const WINDOWS_DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
+
+/** @contract */
+export class InvalidSlugSegmentError extends Error {
+  constructor(kind: string, value: unknown) {
+    super(`Invalid ${kind} slug: ${JSON.stringify(typeof value === 'string' ? value.slice(0, 100) : String(value))}`);
+    this.name = 'InvalidSlugSegmentError';
+  }
+}
+
+/** @contract */
+export function slugifyName(name: string, fallback: string): string {
+  const slug = name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '');
+  return slug.slice(0, MAX_SLUG_LENGTH) || fallback;
+}
+
+/**
+ * A slug that none of the siblings has.
+ * @contract
+ */
+export function generateUniqueSlug(name: string, existing: ReadonlySet<string>, fallback: string): string {
+  const slug = slugifyName(name, fallback);
+  let unique = slug;
+  for (let number = 2; existing.has(unique); number++) unique = `${slug}-${number}`;
+  return unique;
+}
+
+/** Whether a value can be one path segment on every system. */
+export function isSafeSlugSegment(value: unknown): value is string {
+  return (
+    typeof value === 'string' &&
+    value !== '' &&
+    !/[\\/:\u0000-\u001f\u007f]/.test(value) &&
+    // Covers "." and ".." too.
+    !/[. ]$/.test(value) &&
+    !WINDOWS_DEVICE_NAME.test(value)
+  );
+}
+
+/** @contract */
+export function isReservedSourceSlug(slug: string): boolean {
+  return RESERVED_SOURCE_SLUGS.has(slug.toLowerCase());
+}
+
+/**
+ * Guards a slug before it becomes part of a path.
+ * @contract
+ */
+export function assertSafeSlugSegment(value: unknown, kind = 'source'): asserts value is string {
+  if (!isSafeSlugSegment(value)) throw new InvalidSlugSegmentError(kind, value);
+}
