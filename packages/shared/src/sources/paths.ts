@@ -1,0 +1,13 @@
+import { joinQuenlowManagedPath } from '../config/paths.ts';
+import { assertSafeSlugSegment } from '../utils/slug.ts';
+
+/** A source's folder in its workspace. Throws for a slug that is no safe folder name. */
+export function getSourcePath(workspaceRootPath: string, sourceSlug: string): string {
+  assertSafeSlugSegment(sourceSlug);
+  return joinQuenlowManagedPath(workspaceRootPath, 'sources', sourceSlug);
+}
+
+/** The name under which agents see a source's tool. */
+export function proxyToolName(sourceSlug: string, toolName: string): string {
+  return `mcp__${sourceSlug}__${toolName}`.replace(/[^A-Za-z0-9_-]/g, '_');
+}
