@@ -1,0 +1,247 @@
+import type { AgentBackend, BackendConfig } from '@orvik/shared/agent/backend/types';
+import type { Workspace } from '@orvik/shared/config/stored-config';
+import { normalizeThinkingLevel, type ThinkingLevel } from '@orvik/shared/config/thinking-levels';
+import type { DecisionResponse, SuggestionTrace } from '@orvik/shared/ports/decisions';
+import type { McpClientPool, SourcesPort, TokenRefresher } from '@orvik/shared/ports/sources';
+import type { Message, SourceAuthRequest, StoredAttachment, TokenUsage } from '@orvik/shared/protocol/messages';
+import type { SendMessageOptions, Session } from '@orvik/shared/protocol/session-records';
+import { pickSessionFields } from '@orvik/shared/sessions/jsonl';
+import { getSessionPath } from '@orvik/shared/sessions/storage';
+import type { SessionFields, SessionHeader } from '@orvik/shared/sessions/types';
+import type { FileAttachment } from '@orvik/shared/utils/files';
+
+/** Persistent fields and header figures, as `session.jsonl` keeps them. */
+type PersistentState = Omit<SessionFields, 'lastUsedAt' | 'workspaceRootPath' | 'createdAt'> &
+  Partial<Pick<SessionFields, 'lastUsedAt' | 'workspaceRootPath' | 'createdAt'>> &
+  Partial<Pick<SessionHeader, 'preview' | 'messageCount' | 'lastMessageRole' | 'lastFinalMessageId' | 'tokenUsage'>>;
+
+/**
+ * A chat session in the server's memory: what its file keeps, and what only a running server knows. Clients never
+ * see it; they get a `Session` made from it.
+ */
+export interface ManagedSession extends PersistentState {
+  workspace: Workspace;
+
+  // Agent
+  agent: AgentBackend | null;
+  /** Settles when the agent under construction is ready or has failed. */
+  agentReady?: Promise<void> | undefined;
+  agentReadyResolve?: (() => void) | undefined;
+  mcpPool?: McpClientPool | undefined;
+  /** Environment of the agent's processes; it holds credentials, so it is never logged or stored. */
+  envOverrides?: Record<string, string> | undefined;
+  backendRuntimeSignature?: string | undefined;
+  backendRestartSignature?: string | undefined;
+  tokenRefreshManager: TokenRefresher;
+
+  // Transcript
+  messages: Message[];
+  messagesLoaded: boolean;
+  /** The file is there but can't be read: nothing may be saved over it. */
+  transcriptUnreadable?: boolean | undefined;
+  streamingText: string;
+  streamingTurnId?: string | undefined;
+  omniSdkMessageToOrvikMessage?: Map<string, string> | undefined;
+
+  // Turn
+  /** Changed only through `core.setProcessing`. */
+  isProcessing: boolean;
+  /** Raised by every turn start; a wait that finds another number has been overtaken. */
+  processingGeneration: number;
+  messageQueue: QueuedMessage[];
+  stopRequested?: boolean | undefined;
+  /** Raised by every stop. */
+  stopEpoch?: number | undefined;
+  /** The last answer was cut short; the next turn tells the model. */
+  wasInterrupted?: boolean | undefined;
+  /** The running turn was started by a message that people see. */
+  turnFromUser?: boolean | undefined;
+  turnStartFinalMessageId?: string | undefined;
+  /** Texts steered into the running turn. */
+  turnSteers?: string[] | undefined;
+  /** By message id: steers that the backend can still hand back. */
+  acceptedSteers?: Map<string, QueuedMessage> | undefined;
+  /** Several queued messages replayed as one turn: the first one's id to all their ids. */
+  replayMergedIds?: Map<string, string[]> | undefined;
+  lastSentMessage?: string | undefined;
+  lastSentAttachments?: FileAttachment[] | undefined;
+  lastSentStoredAttachments?: StoredAttachment[] | undefined;
+  lastSentOptions?: SendMessageOptions | undefined;
+  lastSentMessageIds?: string[] | undefined;
+  authRetryAttempted?: boolean | undefined;
+  authRetryInProgress?: boolean | undefined;
+  autoRetryTimer?: NodeJS.Timeout | undefined;
+  autoRetryPending?: { content: string; deadlineMs: number; committed: boolean } | undefined;
+  pendingActivationResend?: string | undefined;
+
+  // Decisions around the turn
+  turnThinkingOverride?: ThinkingLevel | null | undefined;
+  turnSuggestionHint?: string | null | undefined;
+  thinkingTrace?: DecisionResponse | undefined;
+  suggestionTrace?: { trace: SuggestionTrace; used: Set<string> } | undefined;
+
+  // Waiting for the user
+  pendingAuthRequest?: SourceAuthRequest | undefined;
+  pendingAuthRequestId?: string | undefined;
+
+  // Metadata
+  /** An outside edit of the header, held back until the session is idle: only the fields that it changed. */
+  pendingExternalMetadata?: Partial<SessionHeader> | undefined;
+  /** Until then outside edits of the header are held back. */
+  _metadataWriteGuardUntil?: number | undefined;
+  /** The last title that was set automatically. */
+  autoTitle?: string | undefined;
+  titleDeferred?: boolean | undefined;
+  titleCheckedAtUserCount?: number | undefined;
+  isAsyncOperationOngoing?: boolean | undefined;
+  /** Being deleted: no new turn, no new agent, no save. */
+  deleting?: boolean | undefined;
+
+  // Background work
+  backgroundTaskRegistry: Map<string, BackgroundTaskInfo>;
+  backgroundTaskOutputs: Map<string, BackgroundTaskOutputInfo>;
+
+  // Creation
+  systemPromptPreset?: BackendConfig['systemPromptPreset'];
+  unattended?: boolean | undefined;
+  /** How a branch gets its parent's conversation. */
+  branchContextStrategy?: 'sdk-fork' | 'seeded-fresh-session' | undefined;
+  branchSeedApplied?: boolean | undefined;
+}
+
+/** A message that waits for the running turn to end, with all that `sendMessage` needs to send it later. */
+export interface QueuedMessage {
+  message: string;
+  /** Its user message in the transcript; absent only for a steer handed back without one. */
+  messageId?: string | undefined;
+  attachments?: FileAttachment[] | undefined;
+  storedAttachments?: StoredAttachment[] | undefined;
+  options?: SendMessageOptions | undefined;
+  optimisticMessageId?: string | undefined;
+  continuationCheck?: Promise<void> | undefined;
+  /** The entry directly before it, which it continues; both are sent as one turn. */
+  mergeWith?: QueuedMessage | undefined;
+}
+
+export interface BackgroundTaskInfo {
+  taskId: string;
+  toolUseId?: string | undefined;
+  intent?: string | undefined;
+  startTime: number;
+  status: 'running' | 'completed' | 'failed' | 'stopped' | 'orphaned';
+  turnId?: string | undefined;
+  kind?: 'agent' | 'task' | 'workflow' | 'shell' | undefined;
+  workflowId?: string | undefined;
+  agentsCompleted?: number | undefined;
+  elapsedSeconds?: number | undefined;
+  lastProgressAt?: number | undefined;
+  completedAt?: number | undefined;
+  /** Known only from its end, and not started by the session's own agent. */
+  untracked?: boolean | undefined;
+  /** The session's own, but its start was never seen. */
+  startUnknown?: boolean | undefined;
+  stopRequestedAt?: number | undefined;
+}
+
+export interface BackgroundTaskOutputInfo {
+  /** Empty when the backend named none. */
+  outputFile: string;
+  summary: string;
+  status: string;
+  completedAt: number;
+}
+
+export const DEFAULT_TOKEN_USAGE: Readonly<TokenUsage> = {
+  cumulativeInputTokens: 0,
+  inputTokens: 0,
+  outputTokens: 0,
+  totalTokens: 0,
+  contextTokens: 0,
+  costUsd: 0,
+  cumulativeCacheReadTokens: 0,
+  cumulativeCacheCreationTokens: 0,
+};
+
+export type ManagedSessionSource = Partial<Omit<SessionHeader, 'thinkingLevel'>> & {
+  id: string;
+  thinkingLevel?: unknown;
+};
+
+/** Builds the record of a stored or new session. It belongs to nobody until the caller puts it into the map. */
+export function createManagedSession(
+  source: ManagedSessionSource,
+  workspace: Workspace,
+  sources: Pick<SourcesPort, 'createTokenRefresher'>,
+  options: { overrides?: Partial<ManagedSession>; log?: (line: string) => void } = {},
+): ManagedSession {
+  const { thinkingLevel, ...fields } = source;
+  const present = Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+  const session: ManagedSession = {
+    ...present,
+    id: source.id,
+    thinkingLevel: normalizeThinkingLevel(thinkingLevel),
+    workspace,
+    agent: null,
+    messages: [],
+    messagesLoaded: false,
+    isProcessing: false,
+    lastMessageAt: source.lastMessageAt ?? source.lastUsedAt ?? Date.now(),
+    streamingText: '',
+    processingGeneration: 0,
+    isFlagged: source.isFlagged ?? false,
+    messageQueue: [],
+    backgroundTaskOutputs: new Map(),
+    backgroundTaskRegistry: new Map(),
+    tokenRefreshManager: sources.createTokenRefresher(options.log ? { log: options.log } : {}),
+    ...options.overrides,
+  };
+  if (session.branchFromMessageId && !session.branchContextStrategy) {
+    session.branchContextStrategy = session.branchFromSdkSessionId ? 'sdk-fork' : 'seeded-fresh-session';
+  }
+  if (session.branchContextStrategy === 'seeded-fresh-session') {
+    // A branch that has a conversation of its own was given its seed before.
+    session.branchSeedApplied ??= Boolean(session.sdkSessionId);
+  }
+  return session;
+}
+
+/** What clients get: no transcript unless the caller lays one over it. */
+export function managedToSession(session: ManagedSession, overrides: Partial<Session> = {}): Session {
+  return {
+    ...pickSessionFields(session),
+    id: session.id,
+    preview: session.preview,
+    lastMessageRole: session.lastMessageRole,
+    tokenUsage: session.tokenUsage,
+    messageCount: session.messageCount,
+    lastFinalMessageId: session.lastFinalMessageId,
+    workspaceId: session.workspace.id,
+    workspaceName: session.workspace.name,
+    messages: [],
+    isProcessing: session.isProcessing,
+    sessionFolderPath: getSessionPath(session.workspace.rootPath, session.id),
+    supportsBranching: resolveSupportsBranching(session),
+    ...overrides,
+  };
+}
+
+/** Whether a person is taken to be watching. Nobody else can answer a permission request. */
+export function isAttendedSession(session: ManagedSession): boolean {
+  return !(
+    session.triggeredBy ||
+    session.taskRunId ||
+    session.taskSlug ||
+    session.hidden ||
+    session.unattended ||
+    session.systemPromptPreset === 'mini'
+  );
+}
+
+export function resolveSupportsBranching(session: ManagedSession): boolean {
+  return session.agent?.supportsBranching ?? true;
+}
+
+/** Id of the last answer that did not go on to call tools. */
+export function getLastFinalAssistantMessageId(messages: readonly Message[]): string | undefined {
+  return messages.findLast((message) => message.role === 'assistant' && !message.isIntermediate)?.id;
+}
