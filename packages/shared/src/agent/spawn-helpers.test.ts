@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { extractSdkReportedBinaryPath, isSpawnEnoent } from './spawn-helpers.ts';
+
+test.each([
+  [{ errorCode: 'ENOENT', errorSyscall: 'spawn /x/claude' }, true],
+  [{ errorCode: 'ENOENT', errorSyscall: 'open' }, false],
+  [{ rawErrorMsg: 'Error: spawn /x/claude\nENOENT' }, true],
+  [{ stderr: 'ENOENT while trying to spawn' }, false],
+  [{ rawErrorMsg: 'Claude Code native binary not found at /x/claude.' }, true],
+])('%j is a missing program: %s', (failure, expected) => {
+  expect(isSpawnEnoent(failure)).toBe(expected);
+});
+
+test('the missing executable is read from the message', () => {
+  const message = 'Error:\nClaude Code executable not found at /a b/claude.exe. \nReinstall.';
+  expect(extractSdkReportedBinaryPath(message)).toBe('/a b/claude.exe');
+  expect(extractSdkReportedBinaryPath('spawn ENOENT')).toBeUndefined();
+});
