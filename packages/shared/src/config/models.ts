@@ -137,11 +137,6 @@ export function getModelById(id: string): ModelDefinition | undefined {
   return MODEL_REGISTRY.find((m) => m.id === normalized) ?? MODEL_REGISTRY.find((m) => m.id === bare);
 }
 
-/** @contract */
-export function getModelsByProvider(provider: ModelProvider): ModelDefinition[] {
-  return MODEL_REGISTRY.filter((m) => m.provider === provider);
-}
-
 export function findModelIdByShortName(shortName: string): string | undefined {
   return MODEL_REGISTRY.find((m) => m.shortName === shortName)?.id;
 }
@@ -185,11 +180,6 @@ export function isClaudeModel(id: string): boolean {
 }
 
 /** @contract */
-export function isOpusModel(id: string): boolean {
-  return id.includes('opus');
-}
-
-/** @contract */
 export function isAdaptiveThinkingAlwaysOnModel(id: string): boolean {
   const bare = stripOmniPrefix(id);
   const entry =
@@ -208,11 +198,6 @@ export function toBedrockNativeId(id: string, regionPrefix = 'us'): string {
 
 export function fromBedrockNativeId(id: string): string {
   return bedrockToBareId(normalizeDeprecatedModelId(id));
-}
-
-/** @contract */
-export function normalizeBedrockModelId(id?: string, regionPrefix?: string): string {
-  return id ? toBedrockNativeId(stripOmniPrefix(id), regionPrefix) : '';
 }
 
 /** @contract */
