@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { messageOf } from '../utils/errors.ts';
 
 type Environment = Record<string, string | undefined>;
 
@@ -396,8 +397,4 @@ export function joinQuenlowManagedPath(parent: string, ...segments: string[]): s
     throw new Error(`Quenlow safe-dev refuses managed child path outside its parent: ${joined}`);
   }
   return joined;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
