@@ -74,6 +74,19 @@ export function toWireError(error: unknown): WireError {
   };
 }
 
+/** A failure that the other side of the connection reported. */
+export class RemoteError extends Error {
+  override readonly name = 'RemoteError';
+  readonly code: unknown;
+  readonly data: unknown;
+
+  constructor(error: WireError) {
+    super(error.message);
+    this.code = error.code;
+    this.data = error.data;
+  }
+}
+
 /** First frame of a connection. */
 export interface RpcHandshake {
   id: string;

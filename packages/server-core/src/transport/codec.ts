@@ -1,0 +1,114 @@
+import { isWireError, MESSAGE_TYPES, type RpcEnvelope } from '@orvik/shared/protocol/envelope';
+
+const WIRE_TYPE_KEY = '__orvikRpcType';
+const WIRE_BASE64_KEY = 'base64';
+const UINT8_WIRE_TYPE = 'u8';
+
+/** The text of one frame. Values are JSON types and bytes; anything else loses what JSON can't hold. */
+export function serializeEnvelope(envelope: RpcEnvelope): string {
+  return JSON.stringify(encodeWireValue(envelope));
+}
+
+/** Fails for text that is no JSON or no frame. */
+export function deserializeEnvelope(text: string): RpcEnvelope {
+  const value = decodeWireValue(JSON.parse(text));
+  if (!validateEnvelopeShape(value)) throw new Error('Invalid envelope shape');
+  return value;
+}
+
+/** Puts a tagged object in place of every byte buffer. What holds none is passed on, not copied. */
+export function encodeWireValue(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value;
+  const bytes = asBytes(value);
+  if (bytes) return { [WIRE_TYPE_KEY]: UINT8_WIRE_TYPE, [WIRE_BASE64_KEY]: bytesToBase64(bytes) };
+  return mapMembers(value, encodeWireValue);
+}
+
+/** Puts the bytes back in place of every tagged object. */
+export function decodeWireValue(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value;
+  if (isTaggedBytes(value)) return base64ToBytes(value[WIRE_BASE64_KEY]);
+  return mapMembers(value, decodeWireValue);
+}
+
+export function validateEnvelopeShape(value: unknown): value is RpcEnvelope {
+  if (!isRecord(value)) return false;
+  const { id, type, channel, clientId, error } = value;
+  if (typeof id !== 'string' || id === '' || !MESSAGE_TYPES.some((known) => known === type)) return false;
+  switch (type) {
+    case 'handshake_ack':
+      return typeof clientId === 'string' && clientId !== '';
+    case 'request':
+    case 'event':
+      return typeof channel === 'string';
+    case 'response':
+      return error === undefined || isWireError(error);
+    case 'error':
+      return isWireError(error);
+    default:
+      return true;
+  }
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+function isTaggedBytes(value: object): value is { [WIRE_BASE64_KEY]: string } {
+  return (
+    WIRE_TYPE_KEY in value &&
+    value[WIRE_TYPE_KEY] === UINT8_WIRE_TYPE &&
+    WIRE_BASE64_KEY in value &&
+    typeof value[WIRE_BASE64_KEY] === 'string'
+  );
+}
+
+function mapMembers(value: object, map: (member: unknown) => unknown): unknown {
+  if (Array.isArray(value)) {
+    let copy: unknown[] | undefined;
+    value.forEach((member: unknown, index) => {
+      const mapped = map(member);
+      if (Object.is(mapped, member)) return;
+      copy ??= [...value];
+      copy[index] = mapped;
+    });
+    return copy ?? value;
+  }
+  const changed = new Map<string, unknown>();
+  for (const [key, member] of Object.entries(value)) {
+    const mapped = map(member);
+    if (!Object.is(mapped, member)) changed.set(key, mapped);
+  }
+  // An instance of a class could write itself in a form of its own: what travels is its members.
+  const prototype: unknown = Object.getPrototypeOf(value);
+  if (changed.size === 0 && (prototype === Object.prototype || prototype === null)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, member]) => [key, changed.has(key) ? changed.get(key) : member]),
+  );
+}
+
+function asBytes(value: object): Uint8Array | null {
+  if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
+  return value instanceof ArrayBuffer ? new Uint8Array(value) : null;
+}
+
+// Pages have no Buffer; hosts need its speed.
+function bytesToBase64(bytes: Uint8Array): string {
+  if (typeof Buffer !== 'undefined') {
+    return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64');
+  }
+  const parts: string[] = [];
+  for (let start = 0; start < bytes.length; start += 0x8000) {
+    parts.push(String.fromCharCode(...bytes.subarray(start, start + 0x8000)));
+  }
+  return btoa(parts.join(''));
+}
+
+function base64ToBytes(text: string): Uint8Array {
+  // A copy, since a small buffer is a part of a larger one.
+  if (typeof Buffer !== 'undefined') return new Uint8Array(Buffer.from(text, 'base64'));
+  const binary = atob(text);
+  const bytes = new Uint8Array(binary.length);
+  for (let index = 0; index < binary.length; index++) bytes[index] = binary.charCodeAt(index);
+  return bytes;
+}
