@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseCyclablePermissionModes, parsePermissionMode } from '../agent/mode-types.ts';
+import { loadConfigDefaults } from '../config/config-defaults.ts';
 import { assertQuenlowManagedPath, isLegacyMigrationDisabled, joinQuenlowManagedPath } from '../config/paths.ts';
-import { loadConfigDefaults } from '../config/storage.ts';
 import { normalizeThinkingLevel } from '../config/thinking-levels.ts';
 import { getDefaultLabelConfig, LABEL_CONFIG_FILE, saveLabelConfig } from '../labels/storage.ts';
 import {
@@ -15,6 +15,7 @@ import {
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { slugifyName } from '../utils/slug.ts';
 import {
   assertQuenlowWorkingDirectoryAllowed,
   assertQuenlowWorkingDirectoryConfigured,
@@ -152,11 +153,7 @@ export function deleteWorkspaceFolder(workspaceRootPath: string): boolean {
 }
 
 export function generateSlug(name: string): string {
-  const slug = name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '');
-  return slug.slice(0, 50) || 'workspace';
+  return slugifyName(name, 'workspace');
 }
 
 /**
