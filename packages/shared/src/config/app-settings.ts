@@ -43,6 +43,9 @@ export const appSettings = {
 
   cloudflareGatewayHost: 'gateway.ai.cloudflare.com',
 
+  /** Named in an error message, hence without its scheme. */
+  openRouterPrivacyPage: 'openrouter.ai/settings/privacy',
+
   /** Where a user looks when a provider fails: its public status page and the console of the account. */
   providerLinks: {
     anthropic: { status: 'https://status.anthropic.com', console: 'https://console.anthropic.com' },
