@@ -1,5 +1,6 @@
 import type { LlmAuthType } from '../config/llm-connections.ts';
 import { createLogger } from '../utils/debug.ts';
+import { messageOf } from '../utils/errors.ts';
 import { SecureStorageBackend, type SetCredentialOptions } from './backends/secure-storage.ts';
 import type { CredentialFilter, CredentialId, StoredCredential } from './types.ts';
 
@@ -279,8 +280,4 @@ function pick<T extends object, K extends keyof T>(record: T, keys: readonly K[]
   const picked: Partial<Pick<T, K>> = {};
   for (const key of keys) if (record[key] !== undefined) picked[key] = record[key];
   return picked;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

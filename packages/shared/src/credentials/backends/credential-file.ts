@@ -1,16 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { createCipheriv, createDecipheriv, createHash, pbkdf2Sync, randomBytes } from 'node:crypto';
-import {
-  chmodSync,
-  closeSync,
-  existsSync,
-  fsyncSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { homedir, hostname, userInfo } from 'node:os';
 import { appSettings } from '../../config/app-settings.ts';
 import type { StoredCredential } from '../types.ts';
@@ -106,51 +96,9 @@ export function readMachineId(): string {
   return fallbackMachineId();
 }
 
-/** Replaces the target whole: a crash leaves the old or the new file. */
-export function atomicWriteCredentialFile(target: string, bytes: Buffer): void {
-  const suffix = `${process.pid}.${randomBytes(6).toString('hex')}`;
-  const temporary = `${target}.${suffix}.tmp`;
-  try {
-    const file = openSync(temporary, 'wx', 0o600);
-    try {
-      writeFileSync(file, bytes);
-      fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
-    replaceFile(temporary, target, `${target}.${suffix}.rollback`);
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
-  }
-  try {
-    chmodSync(target, 0o600);
-  } catch {
-    // It was created with this mode.
-  }
-}
-
 /** Moves an unreadable file aside; it is never deleted. */
 export function quarantineFile(path: string): void {
   renameSync(path, `${path}.corrupt-${Date.now()}-${randomBytes(4).toString('hex')}`);
-}
-
-/** On Windows a rename fails onto a file that another program holds open, while moving that file still works. */
-function replaceFile(temporary: string, target: string, rollback: string): void {
-  try {
-    renameSync(temporary, target);
-    return;
-  } catch (error) {
-    if (!existsSync(target)) throw error;
-  }
-  renameSync(target, rollback);
-  try {
-    renameSync(temporary, target);
-  } catch (error) {
-    if (!existsSync(target)) renameSync(rollback, target);
-    throw error;
-  }
-  rmSync(rollback, { force: true });
 }
 
 function deriveFileKey(salt: Buffer, machineId: string): FileKey {

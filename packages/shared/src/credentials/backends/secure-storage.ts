@@ -1,8 +1,10 @@
 import { chmodSync, copyFileSync, existsSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import lockfile from 'proper-lockfile';
+import { atomicWriteConfigFile } from '../../config/config-write.ts';
 import { CONFIG_DIR, isLegacyMigrationDisabled, joinQuenlowManagedPath, resolveConfigDir } from '../../config/paths.ts';
 import { createLogger } from '../../utils/debug.ts';
+import { hasErrorCode, messageOf } from '../../utils/errors.ts';
 import {
   accountToCredentialId,
   type CredentialFilter,
@@ -11,7 +13,6 @@ import {
   type StoredCredential,
 } from '../types.ts';
 import {
-  atomicWriteCredentialFile,
   type CredentialStore,
   decodeCredentialFile,
   encodeCredentialFile,
@@ -171,7 +172,7 @@ export class SecureStorageBackend {
     const lastGood = decodeCredentialFile(this.#lastGoodFile, machineId);
     if (lastGood) {
       if (fileExists) this.#quarantineOrFail();
-      atomicWriteCredentialFile(this.#file, lastGood.bytes);
+      atomicWriteConfigFile(this.#file, lastGood.bytes);
       return this.#adopt(lastGood.store, lastGood.fileKey);
     }
     if (existsSync(this.#lastGoodFile)) {
@@ -196,11 +197,11 @@ export class SecureStorageBackend {
   #save(store: CredentialStore, fileKey: FileKey): LoadedStore {
     this.#markFolderUsed();
     const bytes = encodeCredentialFile(store, fileKey);
-    atomicWriteCredentialFile(this.#file, bytes);
+    atomicWriteConfigFile(this.#file, bytes);
     try {
-      atomicWriteCredentialFile(this.#lastGoodFile, bytes);
+      atomicWriteConfigFile(this.#lastGoodFile, bytes);
     } catch (error) {
-      log.warn('[SecureStorage] Failed to refresh last-good credential backup:', error);
+      log.warn('[SecureStorage] Failed to refresh last-good credential backup:', messageOf(error));
     }
     return this.#adopt(store, fileKey);
   }
@@ -227,7 +228,7 @@ export class SecureStorageBackend {
       chmodSync(this.#file, 0o600);
       this.#markFolderUsed();
     } catch (error) {
-      log.debug('Could not take over the credential file of the default folder', error);
+      log.debug('Could not take over the credential file of the default folder', messageOf(error));
     }
   }
 
@@ -285,8 +286,7 @@ export class SecureStorageBackend {
         stale: STALE_LOCK_MS,
       });
     } catch (error) {
-      const held = error instanceof Error && 'code' in error && error.code === 'ELOCKED';
-      if (!held || Date.now() > giveUpAt) throw error;
+      if (!hasErrorCode(error, 'ELOCKED') || Date.now() > giveUpAt) throw error;
       return undefined;
     }
   }
