@@ -19,7 +19,7 @@ export const CONFIG_FILE = join(CONFIG_DIR, 'config.json');
 const LEFTOVER = /^config\.json\.\d+\.[0-9a-f]{12}\.(tmp|rollback)$/;
 
 /** Like any atomic write, but readable by the owner alone and on the disk before it replaces the old file. */
-export function atomicWriteConfigFile(path: string, text: string): void {
+export function atomicWriteConfigFile(path: string, text: string | Uint8Array): void {
   const suffix = `${process.pid}.${randomBytes(6).toString('hex')}`;
   const temporary = `${path}.${suffix}.tmp`;
   try {
