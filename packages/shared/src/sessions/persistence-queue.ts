@@ -24,6 +24,8 @@ interface SessionSlot {
   pending?: { data: StoredSession; timer: NodeJS.Timeout; since: number } | undefined;
   /** The state being written, or one whose write failed: newer than the file. */
   unsaved?: StoredSession | undefined;
+  /** The write that will take the pending snapshot, once those before it have ended. */
+  next?: Promise<void> | undefined;
   /** Last of the session's writes, which run one after another. */
   writing?: Promise<void> | undefined;
   /** Of the latest failed write that no flush has reported. */
@@ -147,6 +149,7 @@ export class SessionPersistenceQueue {
 
   #startWrite(slot: SessionSlot): Promise<void> {
     clearTimeout(slot.pending?.timer);
+    if (slot.next) return slot.next;
     const previous = slot.writing ?? Promise.resolve();
     const write = previous
       .catch(() => {})
@@ -159,6 +162,7 @@ export class SessionPersistenceQueue {
         if (slot.writing === write) slot.writing = undefined;
       });
     slot.writing = write;
+    slot.next = write;
     // A flush reports the failure; until then nobody may be waiting.
     write.catch(() => {});
     return write;
@@ -186,6 +190,7 @@ export const sessionPersistenceQueue = new SessionPersistenceQueue();
 
 async function writePending(slot: SessionSlot): Promise<void> {
   const session = slot.pending?.data;
+  slot.next = undefined;
   if (!session) return;
   slot.pending = undefined;
   slot.unsaved = session;

@@ -1,0 +1,96 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { type BundleFile, collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES } from '../utils/bundle-files.ts';
+import { debug } from '../utils/debug.ts';
+import { safeJsonParse } from '../utils/files.ts';
+import { validateSessionId } from './ids.ts';
+import { expandSessionPath, makeSessionPathPortable, parseMessagesResilient, readSessionJsonl } from './jsonl.ts';
+import { getSessionFilePath, getSessionPath } from './paths.ts';
+import type { SessionHeader, StoredMessage } from './types.ts';
+
+/** A whole session in one record, to be taken to another workspace. */
+export interface SessionBundle {
+  version: 1;
+  session: {
+    /** As in the file, with home-relative paths. */
+    header: SessionHeader;
+    /** Paths into the session's folder begin with `sourceFolder`. */
+    messages: StoredMessage[];
+  };
+  /** Everything else in the session's folder. */
+  files: BundleFile[];
+  /** Where the session lay. The importer puts its own folder in its place. Bundles of older versions lack it. */
+  sourceFolder?: string | undefined;
+  /** Where a copy branches off the conversation. */
+  branchInfo?: { sdkSessionId?: string; sdkTurnId?: string; sdkCwd?: string } | undefined;
+}
+
+const SKIP_DIRS = new Set(['tmp']);
+const SKIP_SESSION_FILES = new Set(['session.jsonl', 'session.jsonl.tmp']);
+
+/**
+ * Null, with a debug line, for a session that cannot be read or is too large. The caller has saved it before.
+ * @contract
+ */
+export function serializeSession(workspaceRootPath: string, sessionId: string): SessionBundle | null {
+  const folder = getSessionPath(workspaceRootPath, sessionId);
+  const file = getSessionFilePath(workspaceRootPath, sessionId);
+  if (!existsSync(file)) {
+    debug('[bundle] Session file not found:', file);
+    return null;
+  }
+  const session = readSessionJsonl(file);
+  const header = session && readStoredHeader(file);
+  if (!header) {
+    debug('[bundle] Failed to parse session JSONL:', file);
+    return null;
+  }
+  const files = collectDirectoryFiles(folder, { skipDirs: SKIP_DIRS, skipFiles: SKIP_SESSION_FILES });
+  const size = files.reduce((sum, entry) => sum + entry.size, 0);
+  if (size > MAX_BUNDLE_SIZE_BYTES) {
+    debug(`[bundle] Session exceeds max bundle size: ${size} bytes > ${MAX_BUNDLE_SIZE_BYTES} bytes`);
+    return null;
+  }
+  return { version: 1, session: { header, messages: session.messages }, files, sourceFolder: folder };
+}
+
+/**
+ * Whether a received value has the form of a bundle. Its files are checked when they are restored.
+ * @contract
+ */
+export function validateBundle(value: unknown): value is SessionBundle {
+  if (!isRecord(value) || value.version !== 1 || !isRecord(value.session)) return false;
+  const { header, messages } = value.session;
+  if (!isRecord(header) || !Array.isArray(messages)) return false;
+  try {
+    validateSessionId(header.id);
+  } catch {
+    return false;
+  }
+  if (value.sourceFolder !== undefined && typeof value.sourceFolder !== 'string') return false;
+  return typeof header.createdAt === 'number' && Array.isArray(value.files);
+}
+
+/**
+ * The messages of a bundle as they read in the folder that it is restored to.
+ * @contract
+ */
+export function relocateBundleMessages(bundle: SessionBundle, folder: string): StoredMessage[] {
+  const { sourceFolder, session } = bundle;
+  if (!sourceFolder) return session.messages;
+  const lines = session.messages.map((message) => makeSessionPathPortable(JSON.stringify(message), sourceFolder));
+  return parseMessagesResilient(lines.map((line) => expandSessionPath(line, folder)));
+}
+
+function readStoredHeader(file: string): SessionHeader | null {
+  const [line = ''] = readFileSync(file, 'utf8').split('\n', 1);
+  const header = line && safeJsonParse(line);
+  return isHeader(header) ? header : null;
+}
+
+function isHeader(value: unknown): value is SessionHeader {
+  return isRecord(value);
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
