@@ -1,0 +1,84 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join, sep } from 'node:path';
+import { joinQuenlowManagedPath } from '../config/paths.ts';
+import { debug } from './debug.ts';
+import { messageOf } from './errors.ts';
+
+/** One file of a bundle that carries a session or a workspace's resources. */
+export interface BundleFile {
+  /** Relative to the collected folder, with "/". */
+  relativePath: string;
+  contentBase64: string;
+  /** Bytes of the decoded content. */
+  size: number;
+}
+
+export interface CollectOptions {
+  /** Names to leave out at any depth. */
+  skipFiles?: ReadonlySet<string>;
+  skipDirs?: ReadonlySet<string>;
+}
+
+/**
+ * The limit of a whole bundle.
+ * @contract
+ */
+export const MAX_BUNDLE_SIZE_BYTES = 100 * 1024 * 1024;
+
+/**
+ * Reads all files of a folder, sorted by path. Hidden entries, links and unreadable files are left out.
+ * @contract
+ */
+export function collectDirectoryFiles(folder: string, options: CollectOptions = {}): BundleFile[] {
+  if (!existsSync(folder)) return [];
+  return collect(folder, '', options).sort((a, b) => a.relativePath.localeCompare(b.relativePath));
+}
+
+function collect(folder: string, prefix: string, options: CollectOptions): BundleFile[] {
+  return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const { name } = entry;
+    const path = join(folder, name);
+    if (name.startsWith('.')) return [];
+    if (entry.isDirectory()) return options.skipDirs?.has(name) ? [] : collect(path, `${prefix}${name}/`, options);
+    if (!entry.isFile() || options.skipFiles?.has(name)) return [];
+    try {
+      const data = readFileSync(path);
+      return [{ relativePath: prefix + name, contentBase64: data.toString('base64'), size: data.length }];
+    } catch (error) {
+      debug(`[bundle-files] Failed to read file ${path}:`, messageOf(error));
+      return [];
+    }
+  });
+}
+
+/**
+ * The fault of an entry that came from outside, or null.
+ * @contract
+ */
+export function validateBundleFile(file: Partial<Record<keyof BundleFile, unknown>>): string | null {
+  const { relativePath: path, contentBase64, size } = file;
+  if (typeof path !== 'string' || !path) return 'Missing or invalid relativePath';
+  if (path.includes('..')) return `Path traversal detected: ${path}`;
+  if (/^[/\\]/.test(path)) return `Absolute path not allowed: ${path}`;
+  if (path.includes('\\')) return `Backslash path separator not allowed: ${path}`;
+  if (path.includes('//')) return `Invalid path (double slash): ${path}`;
+  if (typeof contentBase64 !== 'string') return `Invalid contentBase64 for ${path}`;
+  if (typeof size !== 'number' || !(size >= 0)) return `Invalid size for ${path}`;
+  const actual = Buffer.from(contentBase64, 'base64').length;
+  return actual === size ? null : `Size mismatch for ${path}: declared ${size}, actual ${actual}`;
+}
+
+/**
+ * Writes the files of a bundle into a folder. Throws at the first bad entry; those before it stay written.
+ * @contract
+ */
+export function restoreFiles(folder: string, files: readonly BundleFile[]): void {
+  for (const file of files) {
+    const problem = validateBundleFile(file);
+    if (problem) throw new Error(`Invalid bundle file: ${problem}`);
+    const path = joinQuenlowManagedPath(folder, ...file.relativePath.split('/'));
+    if (!path.startsWith(join(folder, sep))) throw new Error(`Path escapes target directory: ${file.relativePath}`);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, Buffer.from(file.contentBase64, 'base64'));
+  }
+}
