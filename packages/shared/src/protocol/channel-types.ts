@@ -4,6 +4,7 @@ import type { FileRequests } from './areas/files.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './areas/settings.ts';
 import type { SignInPushes, SignInRequests } from './areas/sign-in.ts';
+import type { TransferRequests } from './areas/transfer.ts';
 import type { WorkspacePushes, WorkspaceRequests } from './areas/workspaces.ts';
 import type { RpcChannel } from './channels.ts';
 
@@ -18,6 +19,7 @@ interface RpcRequestTypes
     SessionRequests,
     SettingsRequests,
     SignInRequests,
+    TransferRequests,
     WorkspaceRequests {}
 
 /** Pushed channel → the listener's arguments, likewise. */
