@@ -1,7 +1,6 @@
 /**
  * Switches for features that are experimental, for developers, or may be turned off. Each is settled from the
  * environment when it is read; windows have none and see the defaults.
- * @contract
  */
 export const FEATURE_FLAGS = {
   /** The provider's fast mode for the models that have one. */

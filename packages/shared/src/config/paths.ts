@@ -10,10 +10,7 @@ export const APP_ROOT = resolve(import.meta.dirname, '../../../..');
 
 const DEFAULT_CONFIG_DIR_NAME = '.orvik-agent';
 
-/**
- * The configuration directory of this process, fixed for its life.
- * @contract
- */
+/** The configuration directory of this process, fixed for its life. */
 export const CONFIG_DIR = resolveConfigDir();
 
 /**
@@ -40,10 +37,7 @@ export const QUENLOW_PRODUCTION_DESKTOP_PATH_ENV = {
   crashDumps: 'QUENLOW_PRODUCTION_DESKTOP_CRASH_DUMPS',
 } as const;
 
-/**
- * Variables that must name absolute paths inside the development root.
- * @contract
- */
+/** Variables that must name absolute paths inside the development root. */
 export const REQUIRED_ISOLATED_PATH_ENV_KEYS = [
   'QUENLOW_DEV_ROOT',
   'ORVIK_CONFIG_DIR',
@@ -60,10 +54,7 @@ export const REQUIRED_ISOLATED_PATH_ENV_KEYS = [
   'QUENLOW_DEV_STOP_FILE',
 ];
 
-/**
- * Variables that name the developer's real locations.
- * @contract
- */
+/** Variables that name the developer's real locations. */
 export const REQUIRED_PRODUCTION_PATH_ENV_KEYS = [
   'QUENLOW_PRODUCTION_HOME',
   'QUENLOW_PRODUCTION_CONFIG_DIR',
@@ -149,57 +140,40 @@ export const DEFAULT_ISOLATION_PATH_ACCESS: IsolationPathAccess = {
 /**
  * The configuration directory that an environment asks for. Subprocesses that cannot load this module derive it by the
  * same rule.
- * @contract
  */
 export function resolveConfigDir(env: Environment = process.env, home: string = homedir()): string {
   return env.ORVIK_CONFIG_DIR?.trim() || join(home, DEFAULT_CONFIG_DIR_NAME);
 }
 
-/**
- * Whether this is an isolated development instance (safe-dev).
- * @contract
- */
+/** Whether this is an isolated development instance (safe-dev). */
 export function isQuenlowSafeDev(env: Environment = process.env): boolean {
   return env.QUENLOW_SAFE_DEV === '1';
 }
 
-/**
- * Whether the one-time moves of data out of the default folder under the real home are switched off.
- * @contract
- */
+/** Whether the one-time moves of data out of the default folder under the real home are switched off. */
 export function isLegacyMigrationDisabled(env: Environment = process.env): boolean {
   return env.ORVIK_DISABLE_LEGACY_MIGRATION === '1';
 }
 
-/**
- * The home folder for home-relative locations outside the configuration directory.
- * @contract
- */
+/** The home folder for home-relative locations outside the configuration directory. */
 export function resolveQuenlowHome(env: Environment = process.env, fallback: string = homedir()): string {
   if (!isQuenlowSafeDev(env)) return fallback;
   return env.USERPROFILE?.trim() || env.HOME?.trim() || fallback;
 }
 
-/**
- * Removes the developer's real locations from an environment record, in place.
- * @contract
- */
+/** Removes the developer's real locations from an environment record, in place. */
 export function scrubQuenlowProductionEnvironment(env: Environment = process.env): void {
   for (const key of Object.keys(env)) {
     if (key.toUpperCase().startsWith('QUENLOW_PRODUCTION_')) delete env[key];
   }
 }
 
-/**
- * A path in the form in which two paths are compared: absolute, normalised, lower-cased on Windows.
- * @contract
- */
+/** A path in the form in which two paths are compared: absolute, normalised, lower-cased on Windows. */
 export function normalizedForComparison(path: string): string {
   const resolved = resolve(path);
   return process.platform === 'win32' ? resolved.toLowerCase() : resolved;
 }
 
-/** @contract */
 export function isEqualOrDescendant(root: string, candidate: string): boolean {
   const path = relative(normalizedForComparison(root), normalizedForComparison(candidate));
   return path !== '..' && !path.startsWith(`..${sep}`) && !isAbsolute(path);
@@ -247,10 +221,7 @@ export function canonicalizeIsolatedPath(
   return normalizedForComparison(join(access.realpath(current), ...missing));
 }
 
-/**
- * Throws one error that lists every rule of the isolated development mode that the environment breaks.
- * @contract
- */
+/** Throws one error that lists every rule of the isolated development mode that the environment breaks. */
 export function validateQuenlowIsolationEnvironment(
   env: Environment = process.env,
   access: IsolationPathAccess = DEFAULT_ISOLATION_PATH_ACCESS,
@@ -357,10 +328,7 @@ function checkProductionPaths(
   }
 }
 
-/**
- * In an isolated development instance, throws unless the path lies in the development root.
- * @contract
- */
+/** In an isolated development instance, throws unless the path lies in the development root. */
 export function assertQuenlowManagedPath(
   candidate: string,
   env: Environment = process.env,
@@ -381,7 +349,6 @@ export function assertQuenlowManagedPath(
 /**
  * Joins the path of something that the application keeps. In an isolated development instance the result is proven to
  * lie in the parent and in the development root; everywhere else this is a plain join.
- * @contract
  */
 export function joinQuenlowManagedPath(parent: string, ...segments: string[]): string {
   const joined = join(parent, ...segments);

@@ -39,7 +39,6 @@ let isSynced = false;
 /**
  * The path of a guide for a prompt, "~/.orvik-agent/docs/labels.md". Undefined while no such guide ships, so that agents
  * are never sent to a missing file.
- * @contract
  */
 export function getGuidePath(key: GuideKey): string | undefined {
   const name = GUIDES[key];

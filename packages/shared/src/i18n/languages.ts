@@ -17,7 +17,6 @@ export type LanguageCode = keyof typeof LANGUAGES;
 /** In the order in which pickers list them. */
 export const SUPPORTED_LANGUAGE_CODES: readonly LanguageCode[] = ['en', 'es', 'zh-Hans', 'ja', 'hu', 'de', 'pl'];
 
-/** @contract */
 export function isLanguageCode(value: unknown): value is LanguageCode {
   return typeof value === 'string' && Object.hasOwn(LANGUAGES, value);
 }

@@ -6,18 +6,12 @@ export type TextKey = keyof Texts;
 /** What a text needs: nothing, or a value for each of its placeholders. */
 export type TextValues<Key extends TextKey> = Texts[Key] extends null ? [] : [values: Texts[Key]];
 
-/**
- * The text of a key in the language in force. A wrong key and a missing value fail the compiler.
- * @contract
- */
+/** The text of a key in the language in force. A wrong key and a missing value fail the compiler. */
 export function t<Key extends TextKey>(key: Key, ...[values]: TextValues<Key>): string {
   return lookUp(key, { ...values });
 }
 
-/**
- * The text of a key that is put together at run time, from an identifier that may have no text of its own.
- * @contract
- */
+/** The text of a key that is put together at run time, from an identifier that may have no text of its own. */
 export function tOr(key: string, defaultText: string, values: Record<string, string | number> = {}): string {
   return lookUp(key, { ...values, defaultValue: defaultText });
 }

@@ -24,10 +24,7 @@ function getBundledReleaseNotes(): Map<string, string> {
   return bundledNotes;
 }
 
-/**
- * Copies the notes into the configuration directory, once per process.
- * @contract
- */
+/** Copies the notes into the configuration directory, once per process. */
 export function initializeReleaseNotes(): void {
   if (isSynced) return;
   isSynced = true;
@@ -43,15 +40,11 @@ function getReleaseNotesList(): ReleaseNote[] {
     .slice(0, MAX_DISPLAY_NOTES);
 }
 
-/** @contract */
 export function getLatestReleaseVersion(): string | undefined {
   return getReleaseNotesList()[0]?.version;
 }
 
-/**
- * The newest notes as one Markdown text.
- * @contract
- */
+/** The newest notes as one Markdown text. */
 export function getCombinedReleaseNotes(): string {
   const withHeading = ({ version, content }: ReleaseNote) =>
     content.trimStart().startsWith('# ') ? content : `# v${version}\n\n${content}`;

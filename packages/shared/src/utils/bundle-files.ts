@@ -19,16 +19,10 @@ export interface CollectOptions {
   skipDirs?: ReadonlySet<string>;
 }
 
-/**
- * The limit of a whole bundle.
- * @contract
- */
+/** The limit of a whole bundle. */
 export const MAX_BUNDLE_SIZE_BYTES = 100 * 1024 * 1024;
 
-/**
- * Reads all files of a folder, sorted by path. Hidden entries, links and unreadable files are left out.
- * @contract
- */
+/** Reads all files of a folder, sorted by path. Hidden entries, links and unreadable files are left out. */
 export function collectDirectoryFiles(folder: string, options: CollectOptions = {}): BundleFile[] {
   if (!existsSync(folder)) return [];
   return collect(folder, '', options).sort((a, b) => a.relativePath.localeCompare(b.relativePath));
@@ -51,10 +45,7 @@ function collect(folder: string, prefix: string, options: CollectOptions): Bundl
   });
 }
 
-/**
- * The fault of an entry that came from outside, or null.
- * @contract
- */
+/** The fault of an entry that came from outside, or null. */
 export function validateBundleFile(file: Partial<Record<keyof BundleFile, unknown>>): string | null {
   const { relativePath: path, contentBase64, size } = file;
   if (typeof path !== 'string' || !path) return 'Missing or invalid relativePath';
@@ -68,10 +59,7 @@ export function validateBundleFile(file: Partial<Record<keyof BundleFile, unknow
   return actual === size ? null : `Size mismatch for ${path}: declared ${size}, actual ${actual}`;
 }
 
-/**
- * Writes the files of a bundle into a folder. Throws at the first bad entry; those before it stay written.
- * @contract
- */
+/** Writes the files of a bundle into a folder. Throws at the first bad entry; those before it stay written. */
 export function restoreFiles(folder: string, files: readonly BundleFile[]): void {
   for (const file of files) {
     const problem = validateBundleFile(file);

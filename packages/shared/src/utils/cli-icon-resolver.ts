@@ -47,7 +47,6 @@ const PREFIX_COMMANDS = new Set([
 /**
  * The icon of the first known program that a command line runs. The table is read each time, so that edits take effect
  * at once.
- * @contract
  */
 export function resolveToolIcon(commandLine: string, toolIconsDir: string): ToolIconMatch | undefined {
   const tools = loadToolIcons(toolIconsDir);
@@ -59,10 +58,7 @@ export function resolveToolIcon(commandLine: string, toolIconsDir: string): Tool
   return undefined;
 }
 
-/**
- * The table of tool icons, in order of priority; empty without a usable file.
- * @contract
- */
+/** The table of tool icons, in order of priority; empty without a usable file. */
 export function loadToolIcons(toolIconsDir: string): ToolIconEntry[] {
   let config: unknown;
   try {
@@ -74,10 +70,7 @@ export function loadToolIcons(toolIconsDir: string): ToolIconEntry[] {
   return tools.flatMap((tool) => toolIconEntrySchema.safeParse(tool).data ?? []);
 }
 
-/**
- * The programs that a command line runs, in order.
- * @contract
- */
+/** The programs that a command line runs, in order. */
 export function extractCommandNames(commandLine: string): string[] {
   return splitCommands(commandLine).flatMap((command) => extractCommandName(command) ?? []);
 }

@@ -15,36 +15,25 @@ export function isDebugEnabled(): boolean {
   return debugEnabled && environment?.ORVIK_CLI_JSON_ONLY !== '1';
 }
 
-/** @contract */
 export function enableDebug(): void {
   debugEnabled = true;
 }
 
-/** @contract */
 export function disableDebug(): void {
   debugEnabled = false;
 }
 
-/**
- * Sends every debug line of this process to the application's log as well; the desktop host calls it once at start.
- * @contract
- */
+/** Sends every debug line of this process to the application's log as well; the desktop host calls it once at start. */
 export function setDesktopLog(write: (line: string) => void): void {
   desktopLog = write;
 }
 
-/**
- * Writes one debug line.
- * @contract
- */
+/** Writes one debug line. */
 export function debug(message: string, ...args: unknown[]): void {
   if (isDebugEnabled()) output('', message, args);
 }
 
-/**
- * A logger for one area, made once per module.
- * @contract
- */
+/** A logger for one area, made once per module. */
 export function createLogger(scope: string): Logger {
   const write =
     (level: Level): Write =>

@@ -99,10 +99,7 @@ const TEXT_EXTENSIONS = new Set(
   ).split(' '),
 );
 
-/**
- * Replaces a whole file in one step: a reader sees the old or the new content. The last of several writers wins.
- * @contract
- */
+/** Replaces a whole file in one step: a reader sees the old or the new content. The last of several writers wins. */
 export function atomicWriteFileSync(path: string, data: string | Uint8Array): void {
   const temporary = `${path}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`;
   try {
@@ -114,15 +111,11 @@ export function atomicWriteFileSync(path: string, data: string | Uint8Array): vo
   }
 }
 
-/** @contract */
 export function stripBom(text: string): string {
   return text.startsWith('\uFEFF') ? text.slice(1) : text;
 }
 
-/**
- * Parses JSON that an editor may have saved with a byte-order mark.
- * @contract
- */
+/** Parses JSON that an editor may have saved with a byte-order mark. */
 export function safeJsonParse(text: string): unknown {
   return JSON.parse(stripBom(text));
 }
@@ -131,10 +124,7 @@ export function readJsonFileSync(path: string): unknown {
   return safeJsonParse(readFileSync(path, 'utf8'));
 }
 
-/**
- * Classifies by extension alone; what no table knows is text.
- * @contract
- */
+/** Classifies by extension alone; what no table knows is text. */
 export function getFileType(path: string): FileType {
   const extension = extname(path).toLowerCase();
   if (IMAGE_EXTENSIONS.has(extension)) return 'image';
@@ -144,7 +134,6 @@ export function getFileType(path: string): FileType {
   return 'text';
 }
 
-/** @contract */
 export function getMimeType(path: string): string {
   const extension = extname(path).toLowerCase();
   const known = IMAGE_EXTENSIONS.get(extension) ?? OFFICE_EXTENSIONS.get(extension) ?? AUDIO_EXTENSIONS.get(extension);
@@ -156,7 +145,6 @@ export function getMimeType(path: string): string {
 /**
  * Reads a file for a chat message. Undefined when there is no such regular file or it cannot be read; throws only for a
  * file over the size limit.
- * @contract
  */
 export function readFileAttachment(path: string): FileAttachment | undefined {
   const home = process.env.HOME || process.env.USERPROFILE || '';
@@ -190,10 +178,7 @@ function statSafely(path: string) {
   }
 }
 
-/**
- * Checks an image against `IMAGE_LIMITS`; without both dimensions only its size.
- * @contract
- */
+/** Checks an image against `IMAGE_LIMITS`; without both dimensions only its size. */
 export function validateImageForClaudeAPI(size: number, width?: number, height?: number): ImageValidationResult {
   if (size > IMAGE_LIMITS.MAX_SIZE) {
     const megabytes = (size / 1024 / 1024).toFixed(1);
@@ -240,19 +225,13 @@ export function formatSinglePathToRelative(path: string, workingDirectory?: stri
   return inside.startsWith('..') || inside.startsWith('./') ? inside : `./${inside}`;
 }
 
-/**
- * Rewrites the absolute paths in a text for display.
- * @contract
- */
+/** Rewrites the absolute paths in a text for display. */
 export function formatPathsToRelative(text: string, workingDirectory?: string): string {
   if (!normalizeRelativizeBase(workingDirectory)) return text;
   return text.replace(ABSOLUTE_PATH_REGEX, (path) => formatSinglePathToRelative(path, workingDirectory));
 }
 
-/**
- * Rewrites the paths in a tool's input for display, one level deep.
- * @contract
- */
+/** Rewrites the paths in a tool's input for display, one level deep. */
 export function formatToolInputPaths(
   input: Record<string, unknown> | undefined,
   workingDirectory?: string,

@@ -1,7 +1,4 @@
-/**
- * Extensions of icon files, best first.
- * @contract
- */
+/** Extensions of icon files, best first. */
 export const ICON_EXTENSIONS = ['.svg', '.png', '.jpg', '.jpeg', '.ico', '.webp', '.gif'] as const;
 
 const EMOJI_ELEMENT = String.raw`(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F)`;

@@ -21,7 +21,6 @@ const EXT_TO_MIME = new Map([
 /**
  * A small icon file as a data URL, for windows. Undefined for a missing or large file, another kind of file and an emoji,
  * which is shown as text.
- * @contract
  */
 export function encodeIconToDataUrl(path: string): string | undefined {
   if (path.startsWith('data:')) return path;
@@ -34,10 +33,7 @@ export function encodeIconToDataUrl(path: string): string | undefined {
   }
 }
 
-/**
- * Like `encodeIconToDataUrl`, but pictures of any size are shown as a thumbnail, which is kept beside the icon.
- * @contract
- */
+/** Like `encodeIconToDataUrl`, but pictures of any size are shown as a thumbnail, which is kept beside the icon. */
 export async function encodeIconToDataUrlAsync(path: string, resize: ResizeIcon): Promise<string | undefined> {
   const extension = extname(path).toLowerCase();
   if (path.startsWith('data:') || extension === '.svg' || !EXT_TO_MIME.has(extension)) return encodeIconToDataUrl(path);

@@ -19,10 +19,7 @@ const CONTENT_TYPE_TO_EXT = new Map([
   ['image/gif', '.gif'],
 ]);
 
-/**
- * The icon value as it may be stored: an emoji or a web address. Icon files are found by their name instead.
- * @contract
- */
+/** The icon value as it may be stored: an emoji or a web address. Icon files are found by their name instead. */
 export function validateIconValue(value: unknown, context = 'Icon'): string | undefined {
   const icon = typeof value === 'string' ? value.trim() : '';
   if (!icon) return undefined;
@@ -42,10 +39,7 @@ export function resolveIcon(value: string | undefined, localPath: string | undef
   return localPath ? { type: 'file', value: localPath } : { type: 'none' };
 }
 
-/**
- * The best file named "icon" in a folder.
- * @contract
- */
+/** The best file named "icon" in a folder. */
 export function findIconFile(folder: string): string | undefined {
   return ICON_EXTENSIONS.map((extension) => joinQuenlowManagedPath(folder, `icon${extension}`)).find(existsSync);
 }
@@ -55,10 +49,7 @@ export function needsIconDownload(value: string | undefined, localPath: string |
   return !!value && isIconUrl(value) && !localPath;
 }
 
-/**
- * Downloads an icon into a folder and returns its path, or null after any failure.
- * @contract
- */
+/** Downloads an icon into a folder and returns its path, or null after any failure. */
 export async function downloadIcon(
   folder: string,
   url: string,

@@ -70,7 +70,6 @@ let largeResultFilter: LargeResultFilter | undefined;
 /**
  * Looks at a tool result before the model or the transcript sees it. Binary data, media and text that is too large go
  * into files of the session, and the answer is the notice that takes the result's place. Undefined lets the result pass.
- * @contract
  */
 export async function guardLargeResult(
   result: string | Uint8Array,
@@ -151,7 +150,6 @@ function downloadName(toolName: string, extension: string): string {
 /**
  * Saves a text that is over the limit of one result and answers a short message with a summary, the relevant parts or
  * the beginning. Undefined when the text is within the limit.
- * @contract
  */
 export async function handleLargeResponse(options: LargeResponseOptions): Promise<LargeResponseResult | undefined> {
   const { text, sessionPath, context, summarize } = options;
@@ -232,10 +230,7 @@ export function estimateTokens(text: string): number {
   return Math.ceil(text.length / 4);
 }
 
-/**
- * Like `estimateTokens`, but a long text that is mostly base64 costs far more tokens.
- * @contract
- */
+/** Like `estimateTokens`, but a long text that is mostly base64 costs far more tokens. */
 export function estimateTokensDensityAware(text: string): number {
   const isDense =
     text.length >= DENSITY_AWARE_MIN_LENGTH && countDenseCharacters(text) >= BASE64_DENSITY_THRESHOLD * text.length;
@@ -254,20 +249,14 @@ function countDenseCharacters(text: string): number {
   return dense;
 }
 
-/**
- * Tokens that one result may take of a context window.
- * @contract
- */
+/** Tokens that one result may take of a context window. */
 export function tokenLimitFor(contextWindow?: number): number {
   if (!contextWindow || contextWindow <= 0) return TOKEN_LIMIT;
   const share = Math.floor(contextWindow * PER_RESULT_CONTEXT_FRACTION);
   return Math.min(TOKEN_LIMIT, Math.max(TOKEN_LIMIT_FLOOR, share));
 }
 
-/**
- * Installs what picks the relevant parts of oversized results in this process.
- * @contract
- */
+/** Installs what picks the relevant parts of oversized results in this process. */
 export function setLargeResultFilter(filter: LargeResultFilter): void {
   largeResultFilter = filter;
 }

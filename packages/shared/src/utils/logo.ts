@@ -59,10 +59,7 @@ function officeIcon(product: string): string {
   return `https://res-1.cdn.office.net/files/fabric-cdn-prod_20230815.002/assets/brand-icons/product/svg/${product}_48x1.svg`;
 }
 
-/**
- * A logo for display, from tables alone.
- * @contract
- */
+/** A logo for display, from tables alone. */
 export function getLogoUrl(serviceUrl: string, provider?: string): string | null {
   const icon = provider && PROVIDER_ICON_URLS.get(provider.toLowerCase());
   if (icon) return icon;
@@ -72,10 +69,7 @@ export function getLogoUrl(serviceUrl: string, provider?: string): string | null
   return host && faviconServiceUrl(extractRootDomain(host));
 }
 
-/**
- * Searches the service's own pages for the best logo. Asked once, when a source without an icon is created.
- * @contract
- */
+/** Searches the service's own pages for the best logo. Asked once, when a source without an icon is created. */
 export async function getHighQualityLogoUrl(serviceUrl: string, provider?: string): Promise<string | null> {
   const key = provider?.toLowerCase();
   const icon = key && PROVIDER_ICON_URLS.get(key);

@@ -4,10 +4,7 @@ type Opener = (url: string) => Promise<unknown>;
 
 let desktopOpener: Opener | undefined;
 
-/**
- * Lets the desktop shell open URLs of this process.
- * @contract
- */
+/** Lets the desktop shell open URLs of this process. */
 export function setDesktopOpener(opener: Opener): void {
   desktopOpener = opener;
 }
@@ -15,7 +12,6 @@ export function setDesktopOpener(opener: Opener): void {
 /**
  * Opens a web address in the user's browser. Any other scheme is refused: the address may come from a remote server, and
  * openers start local programs for some.
- * @contract
  */
 export async function openUrl(url: string): Promise<void> {
   const protocol = URL.canParse(url) ? new URL(url).protocol : 'none';

@@ -8,7 +8,6 @@ let bundledAssetsRoot: string | undefined;
 /**
  * Makes a stored path absolute: "~", "~/…", "$HOME" and "${HOME}" mean the home folder, the rest is relative to `base`
  * (the current directory when absent). An empty path stays empty.
- * @contract
  */
 export function expandPath(path: string, base?: string): string {
   if (!path) return path;
@@ -20,10 +19,7 @@ export function expandPath(path: string, base?: string): string {
   return resolve(base ?? process.cwd(), expanded);
 }
 
-/**
- * The form in which paths are stored: relative to the home folder where they lie in it.
- * @contract
- */
+/** The form in which paths are stored: relative to the home folder where they lie in it. */
 export function toPortablePath(path: string): string {
   if (!path) return path;
   const normalized = normalize(path);
@@ -33,31 +29,23 @@ export function toPortablePath(path: string): string {
   return isInHome ? `~/${normalized.slice(home.length + 1)}` : normalized;
 }
 
-/** @contract */
 export function normalizePath(path: string): string {
   return path.replaceAll('\\', '/');
 }
 
-/** @contract */
 export function normalizePathForComparison(path: string): string {
   const normalized = normalizePath(resolve(path));
   return process.platform === 'win32' ? normalized.toLowerCase() : normalized;
 }
 
-/**
- * Whether a file is the directory or lies under it.
- * @contract
- */
+/** Whether a file is the directory or lies under it. */
 export function pathStartsWith(file: string, directory: string): boolean {
   const inner = normalizePathForComparison(file);
   const outer = normalizePathForComparison(directory);
   return inner === outer || inner.startsWith(outer.endsWith('/') ? outer : `${outer}/`);
 }
 
-/**
- * Sets the folder whose "resources" hold what ships with the application.
- * @contract
- */
+/** Sets the folder whose "resources" hold what ships with the application. */
 export function setBundledAssetsRoot(folder: string): void {
   bundledAssetsRoot = folder;
 }
@@ -65,7 +53,6 @@ export function setBundledAssetsRoot(folder: string): void {
 /**
  * A folder of what ships with the application ("." for all of it). The working directory is never searched: it may be a
  * project whose files would then replace the application's own.
- * @contract
  */
 export function getBundledAssetsDir(name: string): string | undefined {
   const roots = [bundledAssetsRoot, join(APP_ROOT, 'apps/desktop')];

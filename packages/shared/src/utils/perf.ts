@@ -56,7 +56,6 @@ const statistics = new Map<string, { stats: PerfStats; window: number[] }>();
 /**
  * Timing of named operations. Timers always measure; metrics are kept and written to standard error only while tracking
  * or debug lines are on.
- * @contract
  */
 export const perf = {
   start,

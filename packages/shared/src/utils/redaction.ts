@@ -3,10 +3,7 @@ const MAX_REDACTION_DEPTH = 8;
 const SENSITIVE_KEY_PATTERN = /token|key|secret|password|credential|auth|cookie/i;
 const SENSITIVE_HEADER_NAMES = new Set(['authorization', 'proxy-authorization', 'cookie', 'set-cookie', 'x-api-key']);
 
-/**
- * A URL for a log line: without user, fragment and the values of its query.
- * @contract
- */
+/** A URL for a log line: without user, fragment and the values of its query. */
 export function redactUrlForLog(url: string): string {
   if (!URL.canParse(url)) return '[unparseable-url]';
   const { protocol, host, pathname, searchParams } = new URL(url);
@@ -16,10 +13,7 @@ export function redactUrlForLog(url: string): string {
   return `${origin}${pathname}${query && `?${query}`}`;
 }
 
-/**
- * A deep copy without the values of sensitive keys.
- * @contract
- */
+/** A deep copy without the values of sensitive keys. */
 export function redactSensitiveValues(value: unknown): unknown {
   return redact(value, 0, new Set());
 }
@@ -41,7 +35,6 @@ function redact(value: unknown, depth: number, ancestors: Set<object>): unknown 
   }
 }
 
-/** @contract */
 export function redactSensitiveHeadersInPlace(headers: Record<string, unknown>): void {
   for (const [name, value] of Object.entries(headers)) {
     if (value != null && SENSITIVE_HEADER_NAMES.has(name.toLowerCase())) headers[name] = REDACTED_VALUE;

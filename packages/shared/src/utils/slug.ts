@@ -15,7 +15,6 @@ export class InvalidSlugSegmentError extends Error {
   }
 }
 
-/** @contract */
 export function slugifyName(name: string, fallback: string): string {
   const slug = name
     .toLowerCase()
@@ -24,10 +23,7 @@ export function slugifyName(name: string, fallback: string): string {
   return slug.slice(0, MAX_SLUG_LENGTH) || fallback;
 }
 
-/**
- * A slug that none of the siblings has.
- * @contract
- */
+/** A slug that none of the siblings has. */
 export function generateUniqueSlug(name: string, existing: ReadonlySet<string>, fallback: string): string {
   const slug = slugifyName(name, fallback);
   let unique = slug;
@@ -47,15 +43,11 @@ export function isSafeSlugSegment(value: unknown): value is string {
   );
 }
 
-/** @contract */
 export function isReservedSourceSlug(slug: string): boolean {
   return RESERVED_SOURCE_SLUGS.has(slug.toLowerCase());
 }
 
-/**
- * Guards a slug before it becomes part of a path.
- * @contract
- */
+/** Guards a slug before it becomes part of a path. */
 export function assertSafeSlugSegment(value: unknown, kind = 'source'): asserts value is string {
   if (!isSafeSlugSegment(value)) throw new InvalidSlugSegmentError(kind, value);
 }

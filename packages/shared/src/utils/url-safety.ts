@@ -29,10 +29,7 @@ export type ExternalUrlClassification =
   | { kind: 'internal-deeplink' }
   | { kind: 'safe-external' };
 
-/**
- * Tells what may happen with a URL that something asks to open outside the application.
- * @contract
- */
+/** Tells what may happen with a URL that something asks to open outside the application. */
 export function classifyExternalUrl(url: unknown): ExternalUrlClassification {
   if (typeof url !== 'string' || !url.trim()) {
     return { kind: 'dangerous', reason: 'URL is empty or whitespace-only.' };
@@ -44,10 +41,7 @@ export function classifyExternalUrl(url: unknown): ExternalUrlClassification {
   return { kind: scheme === INTERNAL_DEEPLINK_SCHEME ? 'internal-deeplink' : 'safe-external' };
 }
 
-/**
- * The refusal of a dangerous URL; empty for any other.
- * @contract
- */
+/** The refusal of a dangerous URL; empty for any other. */
 export function formatBlockedUrlError(classification: ExternalUrlClassification): string {
   if (classification.kind !== 'dangerous') return '';
   const { scheme, reason } = classification;

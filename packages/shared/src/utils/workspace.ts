@@ -17,10 +17,7 @@ export function readPluginName(workspaceRoot: string): string | null {
   return typeof manifest.name === 'string' && manifest.name ? manifest.name : null;
 }
 
-/**
- * The slug by which agents know a workspace: its plugin name, else its folder name.
- * @contract
- */
+/** The slug by which agents know a workspace: its plugin name, else its folder name. */
 export function extractWorkspaceSlug(workspaceRoot: string, fallbackId: string): string {
   return readPluginName(workspaceRoot) ?? extractWorkspaceSlugFromPath(workspaceRoot, fallbackId);
 }
