@@ -5,7 +5,7 @@ import { isValidProviderAuthCombination } from '../llm-connections.ts';
 import { CONFIG_DIR } from '../paths.ts';
 import { THINKING_LEVEL_IDS } from '../thinking-levels.ts';
 import type { ValidationIssue, ValidationResult } from '../validation-types.ts';
-import { errorIssue, reportOf, validateFile, validateJson, warningIssue } from './report.ts';
+import { errorIssue, validateFile, validateJson, warningIssue } from './report.ts';
 
 const CONFIG_FILE = 'config.json';
 const PREFERENCES_FILE = 'preferences.json';
