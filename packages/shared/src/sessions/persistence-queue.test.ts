@@ -100,23 +100,22 @@ const foreignEdits: [name: string, written: Fields, foreign: Fields, next: Field
     { name: 'y', labels: ['b'] },
   ],
   ['other fields come from memory', { model: 'm1' }, { model: 'm2' }, { model: 'm3' }, { model: 'm3' }],
-] satisfies [string, Fields, Fields, Fields, Fields][])(
-  'two writers: %s',
-  async (_name, written, foreign, next, expected) => {
-    const { queue, snapshot, file, stored, texts } = setUp();
-    queue.enqueue(snapshot([], written));
+];
+
+test.each(foreignEdits)('two writers: %s', async (_name, written, foreign, next, expected) => {
+  const { queue, snapshot, file, stored, texts } = setUp();
+  queue.enqueue(snapshot([], written));
+  await queue.flush(ID);
+  writeSessionJsonl(file, snapshot([], foreign));
+  // Twice: the second write finds the file as the first one left it, and memory still has the old value.
+  for (const text of ['one', 'two']) {
+    queue.enqueue(snapshot([text], next));
     await queue.flush(ID);
-    writeSessionJsonl(file, snapshot([], foreign));
-    // Twice: the second write finds the file as the first one left it, and memory still has the old value.
-    for (const text of ['one', 'two']) {
-      queue.enqueue(snapshot([text], next));
-      await queue.flush(ID);
-      const after = stored();
-      expect([after?.name, after?.labels, after?.model]).toEqual([expected.name, expected.labels, expected.model]);
-      expect(texts()).toEqual([text]);
-    }
-  },
-);
+    const after = stored();
+    expect([after?.name, after?.labels, after?.model]).toEqual([expected.name, expected.labels, expected.model]);
+    expect(texts()).toEqual([text]);
+  }
+});
 
 test('a change that starts from the file wins over earlier foreign edits', async () => {
   const { root, queue, snapshot, file, stored } = setUp();
