@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer as createHttpServer, type RequestListener, type Server } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
-import type { PushArgs, RequestArgs } from '@orvik/shared/protocol/channel-types';
+import type { RequestArgs } from '@orvik/shared/protocol/channel-types';
 import type { RpcChannel } from '@orvik/shared/protocol/channels';
 import {
   CodedError,
@@ -16,7 +16,7 @@ import {
   type RpcRequest,
   toWireError,
 } from '@orvik/shared/protocol/envelope';
-import type { PushTarget, RpcHandler, RpcRequestContext, RpcServer } from '@orvik/shared/protocol/rpc';
+import type { EventSink, PushTarget, RpcHandler, RpcRequestContext, RpcServer } from '@orvik/shared/protocol/rpc';
 import { callTimeLimit } from '@orvik/shared/protocol/time-limits';
 import { createLogger } from '@orvik/shared/utils/debug';
 import { type WebSocket, WebSocketServer } from 'ws';
@@ -165,7 +165,8 @@ export class WsRpcServer implements RpcServer {
     this.#handlers.set(channel, (context, args) => handler(context, ...(args as RequestArgs<C>)));
   }
 
-  push<C extends string>(channel: C, target: PushTarget, ...args: PushArgs<C>): void {
+  /** Bound, so that it can be handed on by itself. */
+  readonly push: EventSink = (channel, target, ...args) => {
     const connected = [...this.#clients.values()].filter((client) => isTarget(client, target));
     const retained = [...this.#retained.values()].map(({ client }) => client).filter((it) => isTarget(it, target));
     if (connected.length + retained.length === 0) return;
@@ -175,7 +176,7 @@ export class WsRpcServer implements RpcServer {
     const body = JSON.stringify(encodeWireValue(shared)).slice(1, -1);
     for (const client of connected) sendText(client.socket, client.events.add(body, now));
     for (const client of retained) client.events.add(body, now);
-  }
+  };
 
   updateClientWorkspace(clientId: string, workspaceId: string): void {
     const client = this.#clients.get(clientId);
