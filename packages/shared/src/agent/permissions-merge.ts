@@ -157,17 +157,15 @@ export function rulesFor(context: PermissionsContext | undefined): MergedPermiss
   return context ? permissionsConfigCache.getMergedConfig(context) : SAFE_MODE_CONFIG;
 }
 
+/** What an address loses when it is sent: the request would go to another path than the rule saw. */
+const REWRITTEN_PATH = /[\\\t\r\n]|(?:^|\/)(?:\.|%2e){1,2}(?:[/?#]|$)/i;
+
 /** A GET only reads; any other request needs a rule of its method. */
-export function isApiEndpointAllowed(
-  method: string,
-  path: string | undefined,
-  rules: MergedPermissionsConfig,
-): boolean {
+export function isApiEndpointAllowed(method: string, path: string, rules: MergedPermissionsConfig): boolean {
   const upper = method.toUpperCase();
   if (upper === 'GET') return true;
-  return (
-    path !== undefined && rules.allowedApiEndpoints.some((rule) => rule.method === upper && rule.pathPattern.test(path))
-  );
+  if (!path || REWRITTEN_PATH.test(path)) return false;
+  return rules.allowedApiEndpoints.some((rule) => rule.method === upper && rule.pathPattern.test(path));
 }
 
 /** @contract */

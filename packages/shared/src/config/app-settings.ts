@@ -67,6 +67,9 @@ export const appSettings = {
     xai: { console: 'https://console.x.ai' },
   },
 
+  /** Installs or updates the command rewriter that users may add; shown to them for copying. */
+  rtkUpdateCommand: 'curl -fsSL https://raw.githubusercontent.com/rtk-ai/rtk/master/install.sh | sh',
+
   /** How a provider's keys begin, shown in the empty key field. */
   keyHints: {
     anthropic: 'sk-ant-...',

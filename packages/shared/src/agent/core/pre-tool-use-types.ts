@@ -1,3 +1,4 @@
+import type { ValidationResult } from '../../config/validation-types.ts';
 import type { PermissionMode } from '../mode-types.ts';
 
 export type ToolInput = Record<string, unknown>;
@@ -84,7 +85,7 @@ export interface PluginComponentAccess {
   ownerPluginIds: string[];
 }
 
-/** What the checks ask of session tools, sources and plugins. The application's ports fit. */
+/** What the checks ask of the subsystems behind ports. The application's `Ports` fit. */
 export interface GatePorts {
   sessionTools: {
     getSessionSafeAllowedToolNames(options: {
@@ -108,6 +109,9 @@ export interface GatePorts {
       id: string,
     ): PluginComponentAccess;
     isBundledBaselineComponent(kind: PluginComponentKind, id: string): boolean;
+  };
+  automations: {
+    validateAutomationsContent(content: string, displayFile?: string): ValidationResult;
   };
 }
 
