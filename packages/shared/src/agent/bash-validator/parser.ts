@@ -62,6 +62,8 @@ export interface BashWord {
   type: 'word';
   /** The argument as the command receives it: quotes removed. Expansions stand in it as written (`$HOME/x`). */
   text: string;
+  /** The argument as written, quotes included. */
+  raw: string;
   /** Empty for a plain word. */
   expansions: BashExpansion[];
   /** Where in `text` the first unquoted `*`, `?` or `[...]` stands: file names may take this word's place. */
@@ -317,8 +319,8 @@ class TreeReader {
 }
 
 function toWord(token: WordToken): BashWord {
-  const { text, expansions, wildcardAt } = token;
-  return { type: 'word', text, expansions, ...(wildcardAt !== undefined && { wildcardAt }) };
+  const { text, raw, expansions, wildcardAt } = token;
+  return { type: 'word', text, raw, expansions, ...(wildcardAt !== undefined && { wildcardAt }) };
 }
 
 function lastCommand(node: BashNode): BashSimpleCommand | BashSubshell | BashCompoundList | BashUnsupported {

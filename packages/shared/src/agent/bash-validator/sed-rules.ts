@@ -1,0 +1,116 @@
+import { type Argument, type OptionTable, scanArguments } from './options.ts';
+
+const SED_OPTIONS: OptionTable = {
+  flags: 'nErsuz',
+  values: 'e',
+  long: 'quiet silent regexp-extended separate unbuffered null-data posix debug sandbox help version expression=',
+  refused: {
+    '-i': 'sed -i edits files in place',
+    '-f': 'sed -f runs a script that cannot be inspected',
+    '--in-place': 'sed --in-place edits files',
+    '--file': 'sed --file runs a script that cannot be inspected',
+  },
+};
+
+const NOT_PRINT_STYLE =
+  'sed script contains commands that may write files or run programs (only print-style commands are allowed)';
+
+export function getDangerousSedReason(words: readonly string[]): string | undefined {
+  const { refusal, scripts } = readSedArguments(words);
+  if (refusal) return refusal;
+  for (const script of scripts) {
+    const reason = getUnsafeSedScriptReason(script.text);
+    if (reason) return reason;
+  }
+  return undefined;
+}
+
+/** The scripts of a sed command, with their places among its arguments. */
+export function readSedArguments(words: readonly string[]): { refusal?: string; scripts: Argument[] } {
+  const { refusal, options, operands } = scanArguments('sed', words.slice(1), SED_OPTIONS);
+  if (refusal) return { refusal, scripts: [] };
+  const expressions = options.filter(({ name }) => name === '-e' || name === '--expression');
+  return { scripts: expressions.length > 0 ? expressions : operands.slice(0, 1) };
+}
+
+/** Reads a script command by command, as sed does; whatever is not known to print or to edit the pattern space refuses. */
+export function getUnsafeSedScriptReason(script: string): string | undefined {
+  let rest = script;
+  const take = (pattern: RegExp): string | undefined => {
+    const match = pattern.exec(rest);
+    if (!match) return undefined;
+    rest = rest.slice(match[0].length);
+    return match[0];
+  };
+
+  for (;;) {
+    take(/^[\s;]+/);
+    if (rest === '') return undefined;
+    if (take(/^#[^\n]*/) !== undefined) continue;
+    if (!takeAddresses()) return NOT_PRINT_STYLE;
+    take(/^[ \t]*(?:![ \t!]*)?/);
+    // A closing brace ends the command before it, so nothing has to separate the two.
+    if (take(/^[{}]/)) continue;
+    const flags = takeSubstitution();
+    if (flags?.includes('e')) return 'sed s///e executes the pattern space as a shell command';
+    if (flags?.includes('w')) return 'sed s///w writes to a file';
+    const command =
+      flags ??
+      take(/^[=dDgGhHnNpPxzF]/) ??
+      take(/^[lqQ][ \t]*\d*/) ??
+      take(/^:[ \t]*\w+/) ??
+      take(/^[btT][ \t]*\w*/) ??
+      take(/^v[ \t]*[\d.]*/);
+    if (command === undefined || !/^[ \t]*(?:$|[;\n}#])/.test(rest)) return NOT_PRINT_STYLE;
+  }
+
+  function takeAddresses(): boolean {
+    const first = takeAddress();
+    if (first === 'none') return true;
+    if (first === 'unclear') return false;
+    if (take(/^[ \t]*,[ \t]*/) === undefined) return true;
+    return take(/^[+~]\d+/) !== undefined || takeAddress() === 'taken';
+  }
+
+  function takeAddress(): 'taken' | 'none' | 'unclear' {
+    if (take(/^(?:\d+(?:~\d+)?|\$)/) !== undefined) return 'taken';
+    const opening = take(/^(?:\/|\\[!-/:-@^_`|~])/);
+    if (opening === undefined) return 'none';
+    if (!takeDelimited(opening.slice(-1), 'regex')) return 'unclear';
+    take(/^[IM]*/);
+    return 'taken';
+  }
+
+  /** The flags of an `s` command, or an empty text for `y`; nothing when neither stands here. */
+  function takeSubstitution(): string | undefined {
+    const opening = take(/^[sy][!-/:-@^_`|~]/);
+    if (opening === undefined) return undefined;
+    const delimiter = opening.slice(1);
+    if (!takeDelimited(delimiter, 'regex') || !takeDelimited(delimiter, 'text')) return undefined;
+    return opening.startsWith('y') ? '' : take(/^[gpIiMmew\d]*/);
+  }
+
+  /** Takes up to the delimiter. Versions differ on one inside brackets (`s/[/]/x/`), so such a text is unclear. */
+  function takeDelimited(delimiter: string, kind: 'regex' | 'text'): boolean {
+    let bracket = false;
+    for (let at = 0; at < rest.length; at += 1) {
+      const char = rest.charAt(at);
+      if (char === '\\') {
+        at += 1;
+      } else if (char === delimiter) {
+        if (bracket) return false;
+        rest = rest.slice(at + 1);
+        return true;
+      } else if (char === '\n') {
+        return false;
+      } else if (kind === 'regex' && char === '[' && !bracket) {
+        bracket = true;
+        if (rest.charAt(at + 1) === '^') at += 1;
+        if (rest.charAt(at + 1) === ']') at += 1;
+      } else if (char === ']') {
+        bracket = false;
+      }
+    }
+    return false;
+  }
+}
