@@ -1,5 +1,6 @@
 import { type BashSimpleCommand, parseBash } from '../bash-validator/parser.ts';
 import { redirectsOf, sendsStdoutToFile } from '../core/shell-reads.ts';
+import { extractPowerShellReadTarget, looksLikePowerShell } from '../powershell-validator.ts';
 
 /** A shell command that only prints a file, or part of it. */
 export interface ReadCommandInfo {
@@ -15,10 +16,16 @@ export interface ReadCommandInfo {
 
 type ReadRange = Pick<ReadCommandInfo, 'filePath' | 'startLine' | 'endLine'>;
 
+/** One reading command and nothing after it. The test also spares every other command the slow PowerShell parser. */
+const POWERSHELL_READ = /^[^|>;&\n]*\b(?:get-content|gc|type)\b[^|>;&\n]*$/i;
 const SHELL_EXECUTABLES = new Set(['/bin/zsh', '/bin/bash', '/bin/sh', 'zsh', 'bash', 'sh']);
 
 /** Recognises a command that can be shown as the reading of one file; undefined for every other. */
 export function parseReadCommand(command: string): ReadCommandInfo | undefined {
+  if (POWERSHELL_READ.test(command) && looksLikePowerShell(command)) {
+    const filePath = extractPowerShellReadTarget(command);
+    if (filePath) return { filePath, originalCommand: command };
+  }
   const simple = parseSingleCommand(command);
   if (!simple?.name || sendsStdoutToFile(redirectsOf(simple))) return undefined;
 
