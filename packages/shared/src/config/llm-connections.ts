@@ -377,19 +377,6 @@ export function isSessionConnectionUnavailable(
   return Boolean(sessionSlug) && !connections.some((connection) => connection.slug === sessionSlug);
 }
 
-/** @contract */
-export function generateSlug(name: string): string {
-  return name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '');
-}
-
-/** @contract */
-export function isValidSlug(text: string): boolean {
-  return /^[a-z0-9](?:[a-z0-9-]*[a-z0-9])?$/.test(text);
-}
-
 export function modelIdOf(model: string | ModelDefinition): string {
   return typeof model === 'string' ? model : model.id;
 }
