@@ -1,0 +1,232 @@
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import { getBundledAssetsDir } from '../../utils/paths.ts';
+import { parseSimpleCommand } from '../bash-validator/read-only.ts';
+import { isPermissionRulesFile, matchesAllowedWritePath } from '../path-containment.ts';
+import { rulesFor } from '../permissions-merge.ts';
+import type { PermissionsContext } from '../permissions-types.ts';
+import { isReadOnlyBashCommandWithConfig } from '../rejection-guidance.ts';
+import { evaluateApiEndpointPolicy, evaluateMcpToolPolicy } from '../source-policy.ts';
+import {
+  FILE_WRITE_TOOLS,
+  getApiCall,
+  getApiProxySource,
+  getWriteTargets,
+  isHarmlessTool,
+  SHELL_TOOLS,
+  type ToolGateOptions,
+} from '../tool-gate.ts';
+import type { PromptInfo, RememberEntry, RememberedApprovals, ToolInput } from './pre-tool-use-types.ts';
+import {
+  getApiRememberKey,
+  getBashRememberKey,
+  getFileWriteRememberKey,
+  getNetworkCommandHosts,
+} from './remember-keys.ts';
+
+export interface AskModeOptions extends ToolGateOptions {
+  permissionsContext: PermissionsContext;
+  permissionManager: RememberedApprovals;
+  onDebug?: ((message: string) => void) | undefined;
+}
+
+const APPROVAL_TTL_SECONDS = 120;
+
+interface AdminCommand {
+  pattern: RegExp;
+  describe(app: string): string;
+  appName?: string;
+  reason: string;
+  impact: string;
+  rememberForMinutes: number;
+}
+
+/** Tested on the lower-cased command. */
+const ADMIN_COMMANDS: readonly AdminCommand[] = [
+  {
+    pattern: /^brew\s+install\s+--cask\s+(\S+).*$/,
+    describe: (app) => `Admin approval required for cask install: ${app}`,
+    reason: 'Homebrew needs admin access to complete post-install steps.',
+    impact: 'May install files in /Applications and system-managed directories.',
+    rememberForMinutes: 10,
+  },
+  {
+    pattern: /^brew\s+upgrade\s+--cask\s+(\S+).*$/,
+    describe: (app) => `Admin approval required for cask upgrade: ${app}`,
+    reason: 'Homebrew needs admin access to replace app files in protected locations.',
+    impact: 'May replace app binaries in /Applications and system-managed directories.',
+    rememberForMinutes: 10,
+  },
+  {
+    pattern: /^installer\s+-pkg\s+.+\s+-target\s+\//,
+    describe: () => 'Admin approval required for macOS installer package',
+    appName: 'Installer Package',
+    reason: 'The installer writes files to protected system locations.',
+    impact: 'May install system services, app files, or startup items.',
+    rememberForMinutes: 5,
+  },
+];
+
+/** What to ask the user before a tool call in Ask to Edit; undefined when it may run unasked. */
+export function shouldPromptInAskMode(
+  toolName: string,
+  input: ToolInput,
+  options: AskModeOptions,
+): PromptInfo | undefined {
+  if (FILE_WRITE_TOOLS.has(toolName)) return askForFileWrite(toolName, input, options);
+  if (SHELL_TOOLS.has(toolName)) return askForShellCommand(toolName, input, options);
+  if (isHarmlessTool(toolName, input)) return undefined;
+  if (toolName.startsWith('mcp__')) return askForMcpTool(toolName, input, options);
+  if (toolName.startsWith('api_')) return askForApiCall(toolName.slice('api_'.length), input, options);
+  return askForTool(toolName, `Use tool: ${toolName}`, options);
+}
+
+/**
+ * Recognises the commands that need the macOS administrator. A command line that does more than the one thing shown is
+ * an ordinary command.
+ */
+export function classifyAdminApproval(command: string): PromptInfo | undefined {
+  const trimmed = command.trim();
+  const lower = trimmed.toLowerCase();
+  for (const { pattern, describe, appName, reason, impact, rememberForMinutes } of ADMIN_COMMANDS) {
+    const match = pattern.exec(lower);
+    if (!match || !parseSimpleCommand(trimmed)) continue;
+    const app = match[1] ?? '';
+    return {
+      promptType: 'admin_approval',
+      description: describe(app),
+      command: trimmed,
+      appName: appName ?? toDisplayName(app),
+      reason,
+      impact,
+      requiresSystemPrompt: process.platform === 'darwin',
+      rememberForMinutes,
+      commandHash: hashCommand(trimmed),
+      approvalTtlSeconds: APPROVAL_TTL_SECONDS,
+    };
+  }
+  return undefined;
+}
+
+export function hashCommand(command: string): string {
+  return createHash('sha256').update(command).digest('hex');
+}
+
+/**
+ * Makes macOS ask for the administrator's password when an approved command runs. Homebrew refuses to run as
+ * administrator and asks for the password itself, through the helper that it is given.
+ */
+export function wrapCommandForMacAdminPrompt(command: string): string {
+  if (/^brew\s/i.test(command)) {
+    const scripts = getBundledAssetsDir('scripts');
+    return scripts ? `SUDO_ASKPASS=${quoteForShell(join(scripts, 'admin-askpass.sh'))} ${command}` : command;
+  }
+  const escaped = command.replace(/[\\"]/g, '\\$&');
+  return `osascript -e ${quoteForShell(`do shell script "${escaped}" with administrator privileges`)}`;
+}
+
+function askForFileWrite(toolName: string, input: ToolInput, options: AskModeOptions): PromptInfo | undefined {
+  const { permissionManager, permissionsContext, workingDirectory, onDebug } = options;
+  const targets = getWriteTargets(toolName, input);
+  const shown = targets.join(', ') || 'unknown';
+  const prompt: PromptInfo = { promptType: 'file_write', description: `${toolName}: ${shown}`, command: shown };
+  const root = permissionsContext.workspaceRootPath;
+  // An agent that may change the rules unasked may allow itself everything.
+  if (targets.some((target) => isPermissionRulesFile(target, root, workingDirectory))) return prompt;
+
+  const [first] = targets;
+  if (first === undefined) return prompt;
+  const keys = targets.map((target) => getFileWriteRememberKey(target, workingDirectory));
+  if (keys.every((key) => permissionManager.isCommandWhitelisted(key))) {
+    onDebug?.(`Auto-allowing ${toolName} to ${shown} (folder previously approved)`);
+    return undefined;
+  }
+  const globs = rulesFor(permissionsContext).allowedWritePaths ?? [];
+  if (targets.every((target) => matchesAllowedWritePath(target, globs, workingDirectory))) {
+    onDebug?.(`Auto-allowing ${toolName} to ${shown} (allowed write paths)`);
+    return undefined;
+  }
+  return targets.length === 1 ? { ...prompt, remember: commandEntry(keys[0]) } : prompt;
+}
+
+function askForShellCommand(toolName: string, input: ToolInput, options: AskModeOptions): PromptInfo | undefined {
+  const { permissionManager, permissionsContext, onDebug } = options;
+  const command = typeof input.command === 'string' ? input.command : '';
+  // A monitor without a command watches an address.
+  if (toolName !== 'Bash' && !command) return askForTool(toolName, `Use tool: ${toolName}`, options);
+
+  const admin = classifyAdminApproval(command);
+  if (admin) return admin;
+
+  const allow = (ground: string) => {
+    onDebug?.(`Auto-allowing "${permissionManager.getBaseCommand(command)}" (${ground})`);
+    return undefined;
+  };
+  if (isReadOnlyBashCommandWithConfig(command, rulesFor(permissionsContext))) return allow('read-only command');
+  const key = getBashRememberKey(command);
+  if (key && permissionManager.isCommandWhitelisted(key)) return allow('previously approved');
+  const hosts = getNetworkCommandHosts(command) ?? [];
+  if (hosts.length > 0 && hosts.every((host) => permissionManager.isDomainWhitelisted(host))) {
+    return allow('domains previously approved');
+  }
+  return {
+    promptType: 'bash',
+    description: `Execute: ${command}`,
+    command,
+    remember: hosts.length > 0 ? { kind: 'domains', domains: hosts } : commandEntry(key),
+  };
+}
+
+function askForMcpTool(toolName: string, input: ToolInput, options: AskModeOptions): PromptInfo | undefined {
+  const apiSource = getApiProxySource(toolName, options);
+  if (apiSource) {
+    const prompt = askForApiCall(apiSource, input, options);
+    return prompt && { ...prompt, description: `${prompt.description} (${apiSource})` };
+  }
+  const policy = evaluateMcpToolPolicy(toolName, input, options);
+  if (policy.decision === 'allow') return undefined;
+  const prompt = askForTool(toolName, policy.description, options);
+  // An API tool whose source cannot be read can still reach all of it: its name says nothing about one call.
+  return prompt && /__api_/.test(toolName) ? { ...prompt, remember: undefined } : prompt;
+}
+
+function askForApiCall(sourceSlug: string, input: ToolInput, options: AskModeOptions): PromptInfo | undefined {
+  const { permissionManager, permissionsContext, onDebug } = options;
+  const { method, path } = getApiCall(input);
+  const policy = evaluateApiEndpointPolicy(method, path, permissionsContext);
+  if (policy.decision === 'allow') {
+    if (policy.reason === 'endpoint-allowlisted') onDebug?.(`Auto-allowing API ${method} ${path} (allowed endpoint)`);
+    return undefined;
+  }
+  const key = getApiRememberKey(sourceSlug, method.toUpperCase(), path);
+  if (permissionManager.isCommandWhitelisted(key)) {
+    onDebug?.(`Auto-allowing API ${policy.description} (previously approved)`);
+    return undefined;
+  }
+  return {
+    promptType: 'api_mutation',
+    description: `API: ${policy.description}`,
+    command: policy.description,
+    remember: commandEntry(key),
+  };
+}
+
+function askForTool(toolName: string, description: string, options: AskModeOptions): PromptInfo | undefined {
+  if (options.permissionManager.isCommandWhitelisted(toolName)) {
+    options.onDebug?.(`Auto-allowing ${toolName} (previously approved)`);
+    return undefined;
+  }
+  return { promptType: 'mcp_mutation', description, command: toolName, remember: commandEntry(toolName) };
+}
+
+function commandEntry(key: string | undefined): RememberEntry | undefined {
+  return key ? { kind: 'command', key } : undefined;
+}
+
+function toDisplayName(token: string): string {
+  return token.replace(/[-_]/g, ' ').replace(/\b\w/g, (letter) => letter.toUpperCase());
+}
+
+function quoteForShell(text: string): string {
+  return `'${text.replaceAll("'", "'\\''")}'`;
+}
