@@ -4,7 +4,7 @@ import { initializeDocs } from '../docs/docs.ts';
 import { DEFAULT_WORKSPACES_DIR } from '../workspaces/paths.ts';
 import { backupConfigFile } from './config-backups.ts';
 import { syncConfigDefaults } from './config-defaults.ts';
-import { deleteConfigFile, recoverInterruptedReplace } from './config-write.ts';
+import { CONFIG_FILE, listLeftovers, recoverInterruptedReplace } from './config-write.ts';
 import { CONFIG_DIR } from './paths.ts';
 import { ensureToolIcons } from './tool-icons.ts';
 
@@ -25,7 +25,6 @@ export function ensureConfigDir(): void {
 /**
  * Full reset: removes configuration, credentials and everything in the default workspaces folder. Backups, preferences,
  * drafts and themes stay.
- * @contract
  */
 export async function clearAllConfig(): Promise<void> {
   deleteConfigFile();
@@ -35,4 +34,9 @@ export async function clearAllConfig(): Promise<void> {
       rmSync(join(CONFIG_DIR, name), { force: true });
   }
   rmSync(DEFAULT_WORKSPACES_DIR, { recursive: true, force: true });
+}
+
+/** Removes the configuration for good: nothing is left that a later start could take for an interrupted write. */
+export function deleteConfigFile(): void {
+  for (const path of [...listLeftovers(), CONFIG_FILE]) rmSync(path, { force: true });
 }

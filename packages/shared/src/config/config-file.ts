@@ -86,7 +86,6 @@ function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** @contract */
 export function getConfigPath(): string {
   return CONFIG_FILE;
 }

@@ -65,16 +65,8 @@ export function recoverInterruptedReplace(): void {
   for (const path of rollbacks) rmSync(path, { force: true });
 }
 
-/**
- * Removes the configuration for good: nothing is left that a later start could take for an interrupted write.
- * @contract
- */
-export function deleteConfigFile(): void {
-  for (const path of [...listLeftovers(), CONFIG_FILE]) rmSync(path, { force: true });
-}
-
-/** Oldest first. */
-function listLeftovers(): string[] {
+/** What interrupted writes left behind, oldest first. */
+export function listLeftovers(): string[] {
   if (!existsSync(CONFIG_DIR)) return [];
   return readdirSync(CONFIG_DIR)
     .filter((name) => LEFTOVER.test(name))

@@ -68,12 +68,16 @@ export function setPersistedUiLanguage(language: string): void {
   if (preferences.uiLanguage !== language) savePreferences({ ...preferences, uiLanguage: language });
 }
 
-/** The language in which session titles are written, by its own name. */
+/**
+ * The language in which session titles are written, by its own name.
+ * @contract
+ */
 export function resolveTitleLanguageName(): string | undefined {
   const language = getPersistedUiLanguage();
   return language && LANGUAGES[language].nativeName;
 }
 
+/** @contract */
 export function getCoAuthorPreference(): boolean {
   return loadPreferences().includeCoAuthoredBy !== false;
 }

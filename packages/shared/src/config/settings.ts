@@ -38,22 +38,27 @@ export function setNotificationsEnabled(enabled: boolean): void {
   storeSetting('notificationsEnabled', enabled);
 }
 
+/** @contract */
 export function getAutoCapitalisation(): boolean {
   return settingOrDefault('autoCapitalisation');
 }
 
+/** @contract */
 export function setAutoCapitalisation(enabled: boolean): void {
   storeSetting('autoCapitalisation', enabled);
 }
 
+/** @contract */
 export function getSendMessageKey(): SendMessageKey {
   return settingOrDefault('sendMessageKey');
 }
 
+/** @contract */
 export function setSendMessageKey(key: SendMessageKey): void {
   storeSetting('sendMessageKey', key);
 }
 
+/** @contract */
 export function getSpellCheck(): boolean {
   return settingOrDefault('spellCheck');
 }
@@ -62,18 +67,22 @@ export function setSpellCheck(enabled: boolean): void {
   storeSetting('spellCheck', enabled);
 }
 
+/** @contract */
 export function getKeepAwakeWhileRunning(): boolean {
   return settingOrDefault('keepAwakeWhileRunning');
 }
 
+/** @contract */
 export function setKeepAwakeWhileRunning(enabled: boolean): void {
   storeSetting('keepAwakeWhileRunning', enabled);
 }
 
+/** @contract */
 export function getAllowRemoteEvaluate(): boolean {
   return settingOrDefault('allowRemoteEvaluate');
 }
 
+/** @contract */
 export function setAllowRemoteEvaluate(enabled: boolean): void {
   storeSetting('allowRemoteEvaluate', enabled);
 }
@@ -100,6 +109,7 @@ export function onBrowserToolSwitched(listener: () => void): void {
   dropToolLists = listener;
 }
 
+/** @contract */
 export function setBrowserToolEnabled(enabled: boolean): void {
   if (storeSetting('browserToolEnabled', enabled)) dropToolLists?.();
 }
@@ -109,14 +119,17 @@ export function getRichToolDescriptions(): boolean {
   return stored === undefined ? true : stored;
 }
 
+/** @contract */
 export function setRichToolDescriptions(enabled: boolean): void {
   storeSetting('richToolDescriptions', enabled);
 }
 
+/** @contract */
 export function getExtendedPromptCache(): boolean {
   return loadStoredConfig()?.extendedPromptCache ?? false;
 }
 
+/** @contract */
 export function setExtendedPromptCache(enabled: boolean): void {
   storeSetting('extendedPromptCache', enabled);
 }
@@ -125,14 +138,17 @@ export function getEnable1MContext(): boolean {
   return loadStoredConfig()?.enable1MContext === true;
 }
 
+/** @contract */
 export function setEnable1MContext(enabled: boolean): void {
   storeSetting('enable1MContext', enabled);
 }
 
+/** @contract */
 export function getRtkEnabled(): boolean {
   return loadStoredConfig()?.rtkEnabled === true;
 }
 
+/** @contract */
 export function setRtkEnabled(enabled: boolean): void {
   storeSetting('rtkEnabled', enabled);
 }
@@ -144,10 +160,12 @@ export function getRtkExcludeCommands(): string[] {
   return stored.flatMap((command) => (typeof command === 'string' && command.trim() ? [command.trim()] : []));
 }
 
+/** @contract */
 export function isSetupDeferred(): boolean {
   return loadStoredConfig()?.setupDeferred === true;
 }
 
+/** @contract */
 export function setSetupDeferred(deferred: boolean): void {
   updateStoredConfig((config) => {
     if (deferred) config.setupDeferred = true;
@@ -155,14 +173,17 @@ export function setSetupDeferred(deferred: boolean): void {
   });
 }
 
+/** @contract */
 export function getDismissedUpdateVersion(): string | null {
   return loadStoredConfig()?.dismissedUpdateVersion ?? null;
 }
 
+/** @contract */
 export function setDismissedUpdateVersion(version: string): void {
   storeSetting('dismissedUpdateVersion', version);
 }
 
+/** @contract */
 export function clearDismissedUpdateVersion(): void {
   updateStoredConfig((config) => {
     delete config.dismissedUpdateVersion;
@@ -173,13 +194,17 @@ export function getGitBashPath(): string | undefined {
   return loadStoredConfig()?.gitBashPath;
 }
 
-/** False when there is no configuration to keep the path in. */
+/**
+ * False when there is no configuration to keep the path in.
+ * @contract
+ */
 export function setGitBashPath(path: string): boolean {
   const saved = storeSetting('gitBashPath', path);
   if (!saved) console.warn('[storage] Failed to persist Git Bash path: config could not be loaded');
   return saved;
 }
 
+/** @contract */
 export function clearGitBashPath(): void {
   updateStoredConfig((config) => {
     if (!config.gitBashPath) return false;
@@ -202,6 +227,7 @@ export function setDefaultThinkingLevel(level: ThinkingLevel): boolean {
   return storeSetting('defaultThinkingLevel', level);
 }
 
+/** @contract */
 export function getDecisionLayerSettings(): DecisionLayerSettings {
   return normalizeDecisionLayerSettings(loadStoredConfig()?.decisionLayer);
 }

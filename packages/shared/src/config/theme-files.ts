@@ -26,7 +26,6 @@ export function loadAppTheme(): ThemeOverride | null {
   return readUserFile(APP_THEME_FILE) ?? null;
 }
 
-/** @contract */
 export function saveAppTheme(theme: ThemeOverride): void {
   writeUserFile(APP_THEME_FILE, theme);
 }

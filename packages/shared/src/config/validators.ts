@@ -1,11 +1,11 @@
 /** Validators of every configuration file. They report what they find and never change or repair anything. */
 export * from './validators/all.ts';
-export { validateConfig, validatePreferences } from './validators/app-files.ts';
-export { validateLabels, validateLabelsContent } from './validators/labels.ts';
+export * from './validators/app-files.ts';
+export * from './validators/labels.ts';
 export * from './validators/permissions.ts';
 export { formatValidationResult } from './validators/report.ts';
 export * from './validators/skills.ts';
 export * from './validators/sources.ts';
-export { validateStatuses, validateStatusesContent } from './validators/statuses.ts';
+export * from './validators/statuses.ts';
 export * from './validators/themes.ts';
-export { validateToolIcons, validateToolIconsContent } from './validators/tool-icons.ts';
+export * from './validators/tool-icons.ts';

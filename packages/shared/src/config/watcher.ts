@@ -181,7 +181,6 @@ export class ConfigWatcher {
   }
 }
 
-/** @contract */
 export function createConfigWatcher(
   workspaceIdOrPath: string,
   callbacks: ConfigWatcherCallbacks,

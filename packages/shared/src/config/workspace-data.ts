@@ -34,7 +34,6 @@ export function ensureWorkspaceDir(workspaceId: string): string {
 
 /**
  * Saves as much as can be saved: a tool input that has no JSON form is replaced by a note. Never fails for the content.
- * @contract
  */
 export function saveWorkspaceConversation(workspaceId: string, messages: SavedMessage[], tokenUsage: unknown): void {
   const path = join(ensureWorkspaceDir(workspaceId), 'conversation.json');
@@ -69,7 +68,6 @@ function withSerializableInput(message: SavedMessage, index: number): SavedMessa
   }
 }
 
-/** @contract */
 export function loadWorkspaceConversation(workspaceId: string): WorkspaceConversation | null {
   const saved = readJson(workspaceId, 'conversation.json');
   return isConversation(saved) ? saved : null;
@@ -79,14 +77,12 @@ function isConversation(value: unknown): value is WorkspaceConversation {
   return typeof value === 'object' && value !== null && 'messages' in value && Array.isArray(value.messages);
 }
 
-/** @contract */
 export function clearWorkspaceConversation(workspaceId: string): void {
   const path = join(getWorkspaceDataPath(workspaceId), 'conversation.json');
   if (existsSync(path)) atomicWriteFileSync(path, '{}');
   clearWorkspacePlan(workspaceId);
 }
 
-/** @contract */
 export function saveWorkspacePlan(workspaceId: string, plan: unknown): void {
   writeJson(join(ensureWorkspaceDir(workspaceId), 'plan.json'), plan);
 }

@@ -54,6 +54,12 @@ test('the token of a remote server is in no list and no file', async () => {
   expect(readFileSync(store.getConfigPath(), 'utf8')).not.toContain('R-1');
   expect(await store.getWorkspaceRemoteServer(id)).toEqual(remoteServer);
 
+  const moved = { url: 'wss://far', remoteWorkspaceId: 'r2' };
+  await store.updateWorkspaceRemoteServer(id, moved);
+  expect(await store.getWorkspaceRemoteServer(id)).toEqual({ ...moved, token: 'R-1' });
+  const other = { url: 'wss://other', remoteWorkspaceId: 'r' };
+  await store.updateWorkspaceRemoteServer(id, other);
+  expect(await store.getWorkspaceRemoteServer(id)).toEqual(other);
   await store.updateWorkspaceRemoteServer(id, undefined);
   expect(await store.getWorkspaceRemoteServer(id)).toBeNull();
   await expect(store.updateWorkspaceRemoteServer('nobody', remoteServer)).rejects.toThrow('Workspace not found');

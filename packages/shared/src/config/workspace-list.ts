@@ -11,7 +11,12 @@ import {
   loadWorkspaceConfig,
 } from '../workspaces/storage.ts';
 import { loadStoredConfig, updateStoredConfig } from './config-file.ts';
-import { deleteRemoteServerToken, storeRemoteServerToken, withoutRemoteToken } from './server-config.ts';
+import {
+  deleteRemoteServerToken,
+  getWorkspaceRemoteServer,
+  storeRemoteServerToken,
+  withoutRemoteToken,
+} from './server-config.ts';
 import type { Workspace, WorkspaceRemoteServer } from './stored-config.ts';
 import { getWorkspaceDataPath } from './workspace-data.ts';
 
@@ -56,7 +61,10 @@ export function getActiveWorkspace(): Workspace | null {
   return active ? withoutRemoteToken(active) : null;
 }
 
-/** Does nothing for an id that is not listed. */
+/**
+ * Does nothing for an id that is not listed.
+ * @contract
+ */
 export function setActiveWorkspace(workspaceId: string): void {
   updateStoredConfig((config) => {
     if (!config.workspaces.some((entry) => entry.id === workspaceId)) return false;
@@ -79,26 +87,39 @@ export async function addWorkspace({
     slug: extractWorkspaceSlugFromPath(given.rootPath, ''),
   };
   let added: Workspace | undefined;
+  let previous: WorkspaceRemoteServer | undefined;
   updateStoredConfig((config) => {
     const index = config.workspaces.findIndex((entry) => entry.rootPath === given.rootPath);
     const known = config.workspaces[index];
-    added = known ? { ...known, ...fields } : { ...fields, id: generateWorkspaceId(), createdAt: Date.now() };
     if (known) {
+      previous = known.remoteServer;
+      added = { ...known, ...fields };
       config.workspaces[index] = added;
       return;
     }
     if (!isValidWorkspace(given.rootPath)) createWorkspaceAtPath(given.rootPath, given.name);
+    added = { ...fields, id: generateWorkspaceId(), createdAt: Date.now() };
     config.workspaces.push(added);
     if (config.workspaces.length === 1) config.activeWorkspaceId = added.id;
   });
   if (!added) throw new Error('No config found');
-  if (remoteServer?.token) await storeRemoteServerToken(added.id, remoteServer.token);
+  if (remoteServer) await keepToken(added.id, previous, remoteServer);
   return added;
 }
 
 /** What `config.json` keeps of a binding: not the token. */
 function bindingOf({ url, remoteWorkspaceId }: WorkspaceRemoteServer): WorkspaceRemoteServer {
   return { url, remoteWorkspaceId };
+}
+
+/** A binding without a token keeps the one it had, unless it names another server: that must not get it. */
+async function keepToken(
+  workspaceId: string,
+  previous: WorkspaceRemoteServer | null | undefined,
+  next: WorkspaceRemoteServer | undefined,
+): Promise<void> {
+  if (next?.token) await storeRemoteServerToken(workspaceId, next.token);
+  else if (next?.url !== previous?.url) await deleteRemoteServerToken(workspaceId);
 }
 
 /** Binds the workspace to one on a remote server, or unbinds it. */
@@ -109,8 +130,7 @@ export async function updateWorkspaceRemoteServer(
   const config = loadStoredConfig();
   if (!config) return;
   if (!config.workspaces.some((entry) => entry.id === workspaceId)) throw new Error('Workspace not found');
-  if (remoteServer?.token) await storeRemoteServerToken(workspaceId, remoteServer.token);
-  else await deleteRemoteServerToken(workspaceId);
+  await keepToken(workspaceId, await getWorkspaceRemoteServer(workspaceId), remoteServer);
   updateStoredConfig((current) => {
     const entry = current.workspaces.find(({ id }) => id === workspaceId);
     if (!entry) return false;
@@ -149,10 +169,7 @@ function deleteWorkspaceData(workspaceId: string): void {
   }
 }
 
-/**
- * Lists every workspace folder of the default location that is not listed yet.
- * @contract
- */
+/** Lists every workspace folder of the default location that is not listed yet. */
 export function syncWorkspaces(): void {
   updateStoredConfig((config) => {
     const before = config.workspaces.length;
@@ -178,7 +195,6 @@ export function syncWorkspaces(): void {
 /**
  * Makes the workspace the active one and gives its latest session, a new one where it has none. Null for an id that is
  * not listed.
- * @contract
  */
 export async function switchWorkspaceAtomic(workspaceId: string) {
   const listed = loadStoredConfig()?.workspaces.find((entry) => entry.id === workspaceId);

@@ -20,10 +20,7 @@ export interface ConfigFileDetection {
   displayFile: string;
 }
 
-/**
- * Validates the application's files, the sources of one workspace and everything else of another.
- * @contract
- */
+/** Validates the application's files, the sources of one workspace and everything else of another. */
 export function validateAll(
   sourcesRootPath?: string,
   workspaceRootPath?: string,

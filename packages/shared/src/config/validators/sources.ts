@@ -99,7 +99,6 @@ const SourceConfigSchema = z
   })
   .refine((source) => source[source.type], 'Config must include type-specific configuration (mcp, api, or local)');
 
-/** @contract */
 export function validateSourceConfig(config: unknown): ValidationResult {
   return validateValue(config, 'config.json', SourceConfigSchema);
 }

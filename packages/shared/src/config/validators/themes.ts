@@ -56,7 +56,7 @@ export function validateThemeContent(text: string, file = 'theme.json'): Validat
   return validateJson(text, file, PresetThemeSchema, (theme) => colorWarnings(theme, file));
 }
 
-/** Validates the application's own theme, which lies over the chosen preset. @contract */
+/** Validates the application's own theme, which lies over the chosen preset. */
 export function validateThemeOverrideContent(text: string, file = 'theme.json'): ValidationResult {
   return validateJson(text, file, ThemeOverrideSchema, (theme) => colorWarnings(theme, file));
 }
