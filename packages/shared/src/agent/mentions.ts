@@ -1,0 +1,62 @@
+/** What a message refers to in brackets; each list without repeats, in the order of first mention. */
+interface ParsedMentions {
+  skills: string[];
+  /** Mentioned slugs that name no skill. */
+  invalidSkills: string[];
+  sources: string[];
+  files: string[];
+  folders: string[];
+}
+
+/** A skill may be qualified by where it comes from: "[skill:My Workspace:report]". */
+const SKILL = /\[skill:(?:[\w .-]+:)?([\w-]+)\]/g;
+const SOURCE = /\[source:([\w-]+)\]/g;
+const FILE = /\[file:([^\]]+)\]/g;
+const FOLDER = /\[folder:([^\]]+)\]/g;
+
+export function parseMentions(
+  text: string,
+  skillSlugs: readonly string[],
+  sourceSlugs: readonly string[],
+): ParsedMentions {
+  const skills = mentioned(text, SKILL);
+  return {
+    skills: skills.filter((slug) => skillSlugs.includes(slug)),
+    invalidSkills: skills.filter((slug) => !skillSlugs.includes(slug)),
+    sources: mentioned(text, SOURCE).filter((slug) => sourceSlugs.includes(slug)),
+    files: mentioned(text, FILE),
+    folders: mentioned(text, FOLDER),
+  };
+}
+
+/** Puts skill mentions in plain words; `names` leads from a slug to the name that the user sees. */
+export function resolveSkillMentions(text: string, names: ReadonlyMap<string, string>): string {
+  return text.replace(SKILL, (_, slug: string) => `[Mentioned skill: ${names.get(slug) ?? slug} (slug: ${slug})]`);
+}
+
+export function resolveSourceMentions(text: string): string {
+  return text.replace(SOURCE, (_, slug: string) => `[Mentioned source: ${slug}]`);
+}
+
+/** Puts file and folder mentions in plain words; relative paths belong to the working directory. */
+export function resolveFileMentions(text: string, workingDirectory: string): string {
+  const describe = (kind: string) => (_: string, path: string) => {
+    const name = path.slice(path.lastIndexOf('/') + 1) || path;
+    return `[Mentioned ${kind}: ${name} (at ${isAbsolute(path) ? path : joinPath(workingDirectory, path)})]`;
+  };
+  return text.replace(FILE, describe('file')).replace(FOLDER, describe('folder'));
+}
+
+function mentioned(text: string, pattern: RegExp): string[] {
+  return [...new Set([...text.matchAll(pattern)].flatMap((match) => match[1] ?? []))];
+}
+
+/** Judges by form alone: the text may come from a window on another system. */
+function isAbsolute(path: string): boolean {
+  return /^(?:[/~]|\\\\|[A-Za-z]:[\\/])/.test(path);
+}
+
+function joinPath(folder: string, path: string): string {
+  const separator = folder.includes('\\') ? '\\' : '/';
+  return folder.endsWith(separator) ? folder + path : folder + separator + path;
+}
