@@ -77,7 +77,6 @@ export function resolveTitleLanguageName(): string | undefined {
   return language && LANGUAGES[language].nativeName;
 }
 
-/** @contract */
 export function getCoAuthorPreference(): boolean {
   return loadPreferences().includeCoAuthoredBy !== false;
 }

@@ -143,7 +143,6 @@ export function setEnable1MContext(enabled: boolean): void {
   storeSetting('enable1MContext', enabled);
 }
 
-/** @contract */
 export function getRtkEnabled(): boolean {
   return loadStoredConfig()?.rtkEnabled === true;
 }
