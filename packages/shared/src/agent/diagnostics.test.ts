@@ -1,5 +1,6 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { startModelEndpoint } from '@orvik/testkit/model-endpoint';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { getCredentialManager } from '../credentials/manager.ts';
 import type { LastApiError } from '../ports/interceptor.ts';
@@ -24,66 +25,48 @@ beforeEach(() => {
   status = 401;
 });
 
-function diagnose(
-  input: Partial<DiagnosticsInput>,
-  { captured = null, answer = { success: true } }: { captured?: Partial<LastApiError> | null; answer?: Answer } = {},
-) {
-  const validations: unknown[] = [];
-  const lastError = captured && { status: 0, statusText: '', message: '', timestamp: 0, ...captured };
-  const diagnosis = runErrorDiagnostics(
-    { rawError: 'exit code 1', providerType: 'anthropic', baseUrl, ...input },
-    {
-      getLastApiError: () => lastError,
-      validateConnection: async (request) => {
-        validations.push(request);
-        if (answer instanceof Error) throw answer;
-        return answer;
-      },
-    },
-  );
-  return diagnosis.then((result) => ({ ...result, validations }));
-}
-type Answer = { success: boolean; error?: string } | Error;
-
-test('a bearer token of the session is tested as one, and a refusal of the endpoint means that it runs', async () => {
-  const diagnosis = await diagnose({ connectionSlug: 'own', authType: 'bearer_token', rawError: 'x'.repeat(250) });
-  expect(diagnosis).toMatchObject({
-    code: 'service_unavailable',
-    title: 'Service Unavailable',
-    details: [
-      '✓ API error: None captured',
-      '✓ API endpoint: Reachable (401)',
-      '✓ API key: Valid',
-      `Raw error: ${'x'.repeat(200)}...`,
-    ],
-    validations: [{ authToken: 'secret-key', baseUrl }],
+function diagnose(input: Partial<DiagnosticsInput>, captured?: Partial<LastApiError>) {
+  const lastError = captured ? { status: 0, statusText: '', message: '', timestamp: 0, ...captured } : null;
+  return runErrorDiagnostics({
+    rawError: 'exit code 1',
+    providerType: 'anthropic',
+    baseUrl,
+    getLastApiError: () => lastError,
+    ...input,
   });
-  expect(requests).toContain('HEAD /v1/models');
+}
+
+test("the session's own bearer token is tested as one", async () => {
+  const endpoint = await startModelEndpoint({ everyRequest: true });
+  const input: Partial<DiagnosticsInput> = { connectionSlug: 'own', authType: 'bearer_token', baseUrl: endpoint.url };
+  endpoint.script({ reply: [{ text: 'OK' }] });
+  expect((await diagnose(input)).details).toContain('✓ API key: Valid');
+  expect(endpoint.turns()[0]?.headers.authorization).toBe('Bearer secret-key');
+
+  const refusal = { status: 401, errorType: 'authentication_error', message: 'no' };
+  endpoint.script(refusal, refusal, refusal);
+  expect(await diagnose(input)).toMatchObject({ code: 'invalid_credentials', title: 'Invalid API Key' });
+  await endpoint.close();
 });
 
-test('the captured error decides before a missing key', async () => {
-  const diagnosis = await diagnose({ connectionSlug: 'other', authType: 'api_key' }, { captured: { status: 402 } });
+test('the captured error decides before a missing credential', async () => {
+  const diagnosis = await diagnose({ connectionSlug: 'other', authType: 'oauth' }, { status: 402 });
   expect(diagnosis).toMatchObject({
     code: 'billing_error',
     message: 'Your Anthropic account has a billing issue.',
-    validations: [],
   });
-  expect(diagnosis.details).toContain('✗ API key: Not found');
+  expect(diagnosis.details).toContain('✗ OAuth token: Not found');
 });
 
-test.each([
-  [{ success: false, error: 'HTTP 401' }, 'Invalid API Key'],
-  [{ success: false, error: 'Forbidden' }, 'API Key Permission Error'],
-  [{ success: false, error: 'Rate limited' }, 'Service Unavailable'],
-  [new Error('no program'), 'Service Unavailable'],
-] satisfies [Answer, string][])('the key test answer %o means %s', async (answer, title) => {
-  expect(await diagnose({ connectionSlug: 'own', authType: 'api_key' }, { answer })).toMatchObject({ title });
-});
-
-test('a failing endpoint is named; one without credentials is not asked for any', async () => {
+test('a refusal of the endpoint shows that it runs; only a failure is one', async () => {
+  const input: Partial<DiagnosticsInput> = { connectionSlug: 'own', authType: 'none' };
+  expect(await diagnose({ ...input, rawError: 'x'.repeat(250) })).toMatchObject({
+    title: 'Service Unavailable',
+    details: ['✓ API error: None captured', '✓ API endpoint: Reachable (401)', `Raw error: ${'x'.repeat(200)}...`],
+  });
+  expect(requests).toContain('HEAD /v1/models');
   status = 503;
-  const diagnosis = await diagnose({ connectionSlug: 'own', authType: 'none' });
-  expect(diagnosis).toMatchObject({ title: 'API endpoint Service Error', validations: [] });
+  expect(await diagnose(input)).toMatchObject({ title: 'API endpoint Service Error' });
   expect(await diagnose({ baseUrl: 'http://127.0.0.1:1' })).toMatchObject({ title: 'API endpoint Unreachable' });
 });
 

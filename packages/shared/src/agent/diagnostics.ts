@@ -1,8 +1,10 @@
 import { appSettings } from '../config/app-settings.ts';
+import { claudeAuthEnv } from '../config/claude-auth-env.ts';
 import type { LlmAuthType, LlmProviderType } from '../config/llm-connections.ts';
 import { getDefaultSummarizationModel } from '../config/models.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
 import type { LastApiError } from '../ports/interceptor.ts';
+import { validateAnthropicConnection } from './backend/connection-test.ts';
 import type { ErrorCode } from './errors.ts';
 
 /** What a failed turn is told apart by. The connection is the session's own. */
@@ -13,18 +15,8 @@ export interface DiagnosticsInput {
   authType?: LlmAuthType | undefined;
   providerType?: LlmProviderType | undefined;
   baseUrl?: string | undefined;
-}
-
-export interface DiagnosticsServices {
   /** The session's last failed request; reading forgets it. */
-  getLastApiError(): LastApiError | null;
-  /** One short turn with the given credential. */
-  validateConnection(request: {
-    model: string;
-    apiKey?: string;
-    authToken?: string;
-    baseUrl?: string;
-  }): Promise<{ success: boolean; error?: string | undefined }>;
+  getLastApiError: () => LastApiError | null;
 }
 
 export interface ErrorDiagnosis {
@@ -48,15 +40,14 @@ const HEAD_REQUEST_LIMIT_MS = 3000;
 const MAX_RAW_ERROR_CHARS = 200;
 
 /** Finds out why an agent's program died without a useful word. Never fails, and takes 5 seconds at most. @contract */
-export async function runErrorDiagnostics(
-  input: DiagnosticsInput,
-  services: DiagnosticsServices,
-): Promise<ErrorDiagnosis> {
+export async function runErrorDiagnostics(input: DiagnosticsInput): Promise<ErrorDiagnosis> {
   const label = providerLabel(input);
-  const checks = [within(CAPTURED_ERROR_LIMIT_MS, 'API error', () => checkCapturedApiError(label, services))];
+  const checks = [
+    within(CAPTURED_ERROR_LIMIT_MS, 'API error', () => checkCapturedApiError(label, input.getLastApiError())),
+  ];
   if (!input.providerType || input.providerType === 'anthropic') {
     checks.push(within(AVAILABILITY_LIMIT_MS, 'API', () => checkApiAvailability(input.baseUrl)));
-    const credentialCheck = credentialCheckOf(input, label, services);
+    const credentialCheck = credentialCheckOf(input, label);
     if (credentialCheck) checks.push(within(CREDENTIAL_LIMIT_MS, 'Credentials', credentialCheck));
   }
   const results = await Promise.all(checks);
@@ -93,8 +84,7 @@ async function within(
   }
 }
 
-function checkCapturedApiError(label: string, services: DiagnosticsServices): DiagnosticCheck {
-  const captured = services.getLastApiError();
+function checkCapturedApiError(label: string, captured: LastApiError | null): DiagnosticCheck {
   if (!captured) return { detail: '✓ API error: None captured' };
   const { status, message } = captured;
   const failed = (code: ErrorCode, title: string, text: string): DiagnosticCheck => ({
@@ -159,7 +149,6 @@ async function checkApiAvailability(baseUrl: string | undefined): Promise<Diagno
 function credentialCheckOf(
   { connectionSlug, authType, baseUrl }: DiagnosticsInput,
   label: string,
-  services: DiagnosticsServices,
 ): (() => Promise<DiagnosticCheck>) | undefined {
   if (!connectionSlug) return undefined;
   switch (authType) {
@@ -168,11 +157,10 @@ function credentialCheckOf(
     case 'bearer_token':
       return async () => {
         const key = await getCredentialManager().getLlmApiKey(connectionSlug);
-        if (!key)
-          return missing('API key', 'API Key Missing', `Your ${label} API key is missing. Please add it in settings.`);
-        const credential = authType === 'bearer_token' ? { authToken: key } : { apiKey: key };
-        const model = getDefaultSummarizationModel();
-        return validateKey({ model, ...credential, ...(baseUrl && { baseUrl }) }, label, services);
+        const envVars = claudeAuthEnv({ authType, baseUrl }, key);
+        return envVars
+          ? validateKey(envVars, label)
+          : missing('API key', 'API Key Missing', `Your ${label} API key is missing. Please add it in settings.`);
       };
     case 'oauth':
       return async () => {
@@ -195,19 +183,11 @@ function missing(what: string, title: string, message: string): DiagnosticCheck 
   return { detail: `✗ ${what}: Not found`, failure: { code: 'invalid_credentials', title, message } };
 }
 
-async function validateKey(
-  request: Parameters<DiagnosticsServices['validateConnection']>[0],
-  label: string,
-  services: DiagnosticsServices,
-): Promise<DiagnosticCheck> {
-  let error: string;
-  try {
-    const result = await services.validateConnection(request);
-    if (result.success) return { detail: '✓ API key: Valid' };
-    error = result.error ?? 'Unknown error';
-  } catch (thrown) {
-    return { detail: `✓ API key: Validation skipped (${messageOf(thrown).slice(0, 50)})` };
-  }
+async function validateKey(envVars: Record<string, string>, label: string): Promise<DiagnosticCheck> {
+  const model = getDefaultSummarizationModel();
+  const result = await validateAnthropicConnection({ model, envVars, timeoutMs: CREDENTIAL_LIMIT_MS });
+  if (result.success) return { detail: '✓ API key: Valid' };
+  const { error } = result;
   if (/401|authentication|unauthorized/i.test(error)) {
     return {
       detail: '✗ API key: Invalid or expired',
