@@ -41,6 +41,9 @@ export const appSettings = {
     'siliconflow-cn': 'https://api.siliconflow.cn/',
   },
 
+  /** How the provider "zai" calls itself. */
+  zaiBrandName: 'Z.AI',
+
   cloudflareGatewayHost: 'gateway.ai.cloudflare.com',
 
   /** Named in an error message, hence without its scheme. */

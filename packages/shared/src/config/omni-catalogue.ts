@@ -53,7 +53,7 @@ const PROVIDERS_WITHOUT_KEY = new Set(['github-copilot', 'openai-codex', 'google
 
 const FIRST_PROVIDERS = ['anthropic', 'google', 'openai'];
 
-export const CLOUDFLARE_AI_GATEWAY_PROVIDER = 'cloudflare-ai-gateway';
+const CLOUDFLARE_AI_GATEWAY_PROVIDER = 'cloudflare-ai-gateway';
 
 const PASTE_KEY = 'Paste your key here...';
 const hints = appSettings.keyHints;
@@ -78,7 +78,7 @@ const KEY_PROVIDERS: Readonly<Record<string, { label: string; placeholder: strin
   'kimi-coding': { label: 'Kimi (Coding)', placeholder: hints['kimi-coding'] },
   moonshotai: { label: 'Moonshot AI', placeholder: hints.moonshotai },
   'moonshotai-cn': { label: 'Moonshot AI (CN)', placeholder: hints['moonshotai-cn'] },
-  zai: { label: 'Z.AI (GLM)', placeholder: PASTE_KEY },
+  zai: { label: `${appSettings.zaiBrandName} (GLM)`, placeholder: PASTE_KEY },
 };
 
 export interface OmniApiKeyProvider {
