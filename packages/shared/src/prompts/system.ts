@@ -335,12 +335,12 @@ function formatPermissionModes(): string {
 
 The current mode and the writable plan and data folders stand in \`<session_state>\`.
 
-**In ${PERMISSION_MODE_CONFIG.safe.displayName}:**
+In ${name('safe')}:
 - Read and search freely.
 - Write only to the exact \`plansFolderPath\` and \`dataFolderPath\` of \`<session_state>\`.
 - For any other edit, write a plan file there, call \`SubmitPlan\` and stop until the user approves.
 
-**In ${name('ask')}, ${name('guarded')} and ${name('allow-all')}:**
+In ${name('ask')}, ${name('guarded')} and ${name('allow-all')}:
 - Act as the mode and the latest request allow.
 - Use \`SubmitPlan\` only when the user asks for a plan or when the change is broad or risky.
 

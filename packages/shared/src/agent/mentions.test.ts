@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { parseMentions, resolveFileMentions, resolveSkillMentions, resolveSourceMentions } from './mentions.ts';
+
+test('a message lists each thing that it mentions once', () => {
+  const text =
+    '[skill:report] [skill:My Space 2.0:report] [skill:nope] [skill:a.b] [source:crm] [source:gone] [file:a b.txt] [folder:src] [file:]';
+  expect(parseMentions(text, ['report'], ['crm'])).toEqual({
+    skills: ['report'],
+    invalidSkills: ['nope'],
+    sources: ['crm'],
+    files: ['a b.txt'],
+    folders: ['src'],
+  });
+});
+
+test('skills and sources are put in plain words', () => {
+  const text = '[skill:My Space:report] [skill:other] [skill:a.b] [source:gone]';
+  expect(resolveSourceMentions(resolveSkillMentions(text, new Map([['report', 'Cost $& report']])))).toBe(
+    '[Mentioned skill: Cost $& report (slug: report)] [Mentioned skill: other (slug: other)] [skill:a.b] [Mentioned source: gone]',
+  );
+});
+
+test.each([
+  ['[file:src/a.ts]', '/home/u/proj', '[Mentioned file: a.ts (at /home/u/proj/src/a.ts)]'],
+  ['[file:a.ts]', '/', '[Mentioned file: a.ts (at /a.ts)]'],
+  ['[file:a.ts]', 'C:\\proj', '[Mentioned file: a.ts (at C:\\proj\\a.ts)]'],
+  ['[folder:~/docs/]', '/w', '[Mentioned folder: ~/docs/ (at ~/docs/)]'],
+  ['[file:D:/x/a.ts]', 'C:\\proj', '[Mentioned file: a.ts (at D:/x/a.ts)]'],
+  ['[folder:\\\\host\\share]', 'C:\\proj', '[Mentioned folder: \\\\host\\share (at \\\\host\\share)]'],
+  ['[file:]', '/w', '[file:]'],
+])('%s in %s becomes %s', (text, folder, expected) => {
+  expect(resolveFileMentions(text, folder)).toBe(expected);
+});
