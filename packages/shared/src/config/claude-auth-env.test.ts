@@ -1,0 +1,71 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { LlmConnection } from './llm-connections.ts';
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.resetModules();
+});
+
+const baseUrl = 'https://llm.example';
+
+test.each<[string, Partial<LlmConnection>, string | undefined, object]>([
+  ['a key', { authType: 'api_key' }, 'k', { success: true, envVars: { ANTHROPIC_API_KEY: 'k' } }],
+  ['no key', { authType: 'api_key' }, undefined, { success: false, envVars: {}, warning: 'No API key found for: c' }],
+  [
+    'an endpoint that needs no key',
+    { authType: 'api_key_with_endpoint', baseUrl },
+    undefined,
+    { success: true, envVars: { ANTHROPIC_BASE_URL: baseUrl, ANTHROPIC_API_KEY: 'not-needed' } },
+  ],
+  [
+    'a local endpoint',
+    { authType: 'none', baseUrl },
+    undefined,
+    { success: true, envVars: { ANTHROPIC_BASE_URL: baseUrl, ANTHROPIC_API_KEY: 'not-needed' } },
+  ],
+  [
+    'a bearer token',
+    { authType: 'bearer_token', baseUrl },
+    'k',
+    { success: true, envVars: { ANTHROPIC_BASE_URL: baseUrl, ANTHROPIC_AUTH_TOKEN: 'k' } },
+  ],
+  [
+    'a missing bearer token',
+    { authType: 'bearer_token', baseUrl },
+    undefined,
+    { success: false, envVars: { ANTHROPIC_BASE_URL: baseUrl }, warning: 'No API key found for: c' },
+  ],
+  ['an account', { authType: 'oauth' }, 't', { success: true, envVars: { CLAUDE_CODE_OAUTH_TOKEN: 't' } }],
+  [
+    'an account that is signed out',
+    { authType: 'oauth' },
+    undefined,
+    { success: false, envVars: {}, warning: 'Failed to get OAuth token for: c' },
+  ],
+  ['another backend', { providerType: 'omni_compat', baseUrl }, 'k', { success: true, envVars: {} }],
+])('environment of %s', async (_name, fields, secret, expected) => {
+  const { resolveAuthEnvVars } = await import('./claude-auth-env.ts');
+  const connection: LlmConnection = {
+    slug: 'c',
+    name: 'C',
+    providerType: 'anthropic',
+    authType: 'api_key',
+    createdAt: 1,
+    ...fields,
+  };
+  const credentials = { getLlmApiKey: async () => secret };
+  expect(await resolveAuthEnvVars(connection, credentials, async () => ({ accessToken: secret }))).toEqual(expected);
+});
+
+test('a reset returns to the start of the process, without the way to Bedrock', async () => {
+  vi.stubEnv('AWS_REGION', 'eu-west-1');
+  vi.stubEnv('CLAUDE_CODE_USE_BEDROCK', '1');
+  vi.stubEnv('ANTHROPIC_API_KEY', undefined);
+  const { resetManagedAnthropicAuthEnvVars } = await import('./claude-auth-env.ts');
+  vi.stubEnv('AWS_REGION', 'us-east-1');
+  vi.stubEnv('ANTHROPIC_API_KEY', 'of a connection');
+  resetManagedAnthropicAuthEnvVars();
+  expect(process.env.AWS_REGION).toBe('eu-west-1');
+  expect(process.env).not.toHaveProperty('ANTHROPIC_API_KEY');
+  expect(process.env).not.toHaveProperty('CLAUDE_CODE_USE_BEDROCK');
+});
