@@ -64,10 +64,7 @@ const AUTH_PROVIDER_NAMES: ReadonlyMap<string, string> = new Map([
   ['vercel-ai-gateway', 'Vercel AI Gateway'],
 ]);
 
-/**
- * The connection that a built-in slug stands for. The caller adds the base URL.
- * @contract
- */
+/** The connection that a built-in slug stands for. The caller adds the base URL. */
 export function createBuiltInConnection(slug: string, baseUrl?: string): LlmConnection {
   const [, baseSlug = slug, number] = /^(.*)-(\d+)$/.exec(slug) ?? [];
   const isNumbered = !TEMPLATES.has(slug);
@@ -95,10 +92,7 @@ export function createBuiltInConnection(slug: string, baseUrl?: string): LlmConn
   };
 }
 
-/**
- * How an endpoint that the user names authenticates.
- * @contract
- */
+/** How an endpoint that the user names authenticates. */
 export function resolveCustomEndpointSetup(endpoint: {
   baseUrl?: string | undefined;
   credential?: string | undefined;
@@ -126,7 +120,7 @@ export function validateSetupTestInput(input: {
   return 'Custom endpoint in Orvik Agents Backend mode requires selecting a provider preset. For arbitrary Anthropic-compatible endpoints, use Anthropic API Key mode.';
 }
 
-/** What a window may show of a stored key. @contract */
+/** What a window may show of a stored key. */
 export function maskApiKey(key: string): string {
   return key.length > 15 ? key.slice(0, 7) + API_KEY_MASK + key.slice(-4) : API_KEY_MASK;
 }
@@ -138,10 +132,7 @@ export function isMaskedApiKey(value: unknown): boolean {
 
 export type ResolvedTestKey = { ok: true; apiKey: string; source: 'stored' | 'input' } | { ok: false; error: string };
 
-/**
- * The key that a set-up test uses: the typed one, or the stored one where the form shows its mask.
- * @contract
- */
+/** The key that a set-up test uses: the typed one, or the stored one where the form shows its mask. */
 export async function resolveSetupTestApiKey(
   form: { apiKey?: string | undefined; connectionSlug?: string | undefined; allowEmptyApiKey: boolean },
   getStoredKey: (connectionSlug: string) => Promise<string | undefined>,
@@ -159,7 +150,6 @@ export async function resolveSetupTestApiKey(
 
 export type ModelListCheck = { valid: true; resolvedDefaultModel?: string } | { valid: false; error: string };
 
-/** @contract */
 export function validateModelList(models: LlmConnection['models'], defaultModel?: string): ModelListCheck {
   const [first, ...others] = (models ?? []).map(modelIdOf);
   if (!first) return { valid: true };

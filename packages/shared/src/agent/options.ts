@@ -40,10 +40,7 @@ export function getTextCompletionOptions(overrides?: Environment) {
   return { ...getDefaultOptions(overrides), tools: [], permissionMode: 'default' } satisfies Options;
 }
 
-/**
- * The next run checks the executable's own configuration file again.
- * @contract
- */
+/** The next run checks the executable's own configuration file again. */
 export function resetClaudeConfigCheck(): void {
   configChecked = false;
 }

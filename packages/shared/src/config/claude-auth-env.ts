@@ -103,10 +103,7 @@ export function isolateClaudeEnv(envVars: Record<string, string>): Record<string
   return { ...blank, ...envVars };
 }
 
-/**
- * Puts this process's own authentication variables back to what they were at its start.
- * @contract
- */
+/** Puts this process's own authentication variables back to what they were at its start. */
 export function resetManagedAnthropicAuthEnvVars(): void {
   for (const key of MANAGED_KEYS) {
     const value = baseline[key];

@@ -167,7 +167,7 @@ const OPENAI_PREFERRED = [
   'gpt-4o',
 ];
 
-/** Per auth provider, which catalogue model a new connection starts with. Entries match by prefix. @contract */
+/** Per auth provider, which catalogue model a new connection starts with. Entries match by prefix. */
 export const OMNI_PREFERRED_DEFAULTS: Readonly<Record<string, readonly string[]>> = {
   anthropic: [
     'claude-opus-5-5',
@@ -319,7 +319,6 @@ export function getDefaultModelForConnection(providerType: LlmProviderType, auth
   return getDefaultModelsForConnection(providerType, authProvider)[0]?.id ?? '';
 }
 
-/** @contract */
 export function modelSupportsImages(connection: LlmConnection, modelId: string): boolean {
   if (connection.providerType !== 'omni_compat') return true;
   const model = connection.models?.find((entry) => modelIdOf(entry) === modelId);
@@ -327,7 +326,7 @@ export function modelSupportsImages(connection: LlmConnection, modelId: string):
   return own ?? connection.customEndpoint?.supportsImages ?? false;
 }
 
-/** A changed copy; the connection itself when it doesn't list the model. @contract */
+/** A changed copy; the connection itself when it doesn't list the model. */
 export function setModelSupportsImages(
   connection: LlmConnection,
   modelId: string,

@@ -147,7 +147,6 @@ export function getModelIdByShortName(shortName: string): string {
   return id;
 }
 
-/** @contract */
 export function getDefaultSummarizationModel(): string {
   return findModelIdByShortName('Haiku') ?? DEFAULT_MODEL;
 }
@@ -156,7 +155,6 @@ export function getModelDisplayName(id: string): string {
   return getModelById(id)?.name ?? deriveDisplayName(id);
 }
 
-/** @contract */
 export function getModelShortName(id: string): string {
   const known = getModelById(id);
   if (known) return known.shortName;
@@ -178,8 +176,6 @@ export function isClaudeModel(id: string): boolean {
   const lower = id.toLowerCase();
   return lower.startsWith('claude-') || lower.includes('/claude') || lower.includes('.claude');
 }
-
-/** @contract */
 export function isAdaptiveThinkingAlwaysOnModel(id: string): boolean {
   const bare = stripOmniPrefix(id);
   const entry =

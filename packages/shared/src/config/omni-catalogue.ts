@@ -26,10 +26,7 @@ export interface ModelCatalogue {
 
 let catalogue: ModelCatalogue = { getProviders: () => [], getModels: () => [] };
 
-/**
- * The host calls this once at start; until then no model of the multi-provider backend is known.
- * @contract
- */
+/** The host calls this once at start; until then no model of the multi-provider backend is known. */
 export function installModelCatalogue(installed: ModelCatalogue): void {
   catalogue = installed;
   registerOmniModelResolver(getOmniModels);
@@ -144,7 +141,6 @@ export function getCatalogueModels(authProvider: string): CatalogueModel[] {
   return modelsOf(toOmniProviderId(authProvider));
 }
 
-/** @contract */
 export function getProviderMetadata(providerType: string, authProvider?: string): ProviderMetadata | undefined {
   const wanted = providerType === 'anthropic' ? 'anthropic' : authProvider;
   const id = objectKeys(PROVIDER_NAMES).find((key) => key === wanted);

@@ -43,8 +43,6 @@ export function normalizeThinkingLevel(value: unknown): ThinkingLevel | undefine
 export function getThinkingLevelNameKey(level: string): string {
   return `thinking.${level}`;
 }
-
-/** @contract */
 export function getThinkingTokens(level: ThinkingLevel, modelId: string): number {
   return TOKEN_BUDGETS[modelId.toLowerCase().includes('haiku') ? 'haiku' : 'default'][level];
 }

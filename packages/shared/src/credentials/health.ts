@@ -15,10 +15,7 @@ export interface CredentialHealth {
   issues: CredentialHealthIssue[];
 }
 
-/**
- * Whether the store can be read and the default connection has what it needs. Never rejects.
- * @contract
- */
+/** Whether the store can be read and the default connection has what it needs. Never rejects. */
 export async function checkCredentialHealth(
   credentials: CredentialManager = getCredentialManager(),
 ): Promise<CredentialHealth> {

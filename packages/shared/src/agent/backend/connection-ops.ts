@@ -34,10 +34,7 @@ export async function fetchBackendModels(request: {
   return driver.fetchModels({ timeoutMs: FETCH_TIMEOUT_MS, ...request });
 }
 
-/**
- * Whether a stored connection works now; a failure is a message for the user.
- * @contract
- */
+/** Whether a stored connection works now; a failure is a message for the user. */
 export async function validateStoredBackendConnection(
   slug: string,
   signIns: Pick<SignInsPort, 'getValidClaudeOAuthToken'>,
@@ -64,7 +61,6 @@ export interface SetupTestHint {
   customEndpoint?: CustomEndpoint | undefined;
 }
 
-/** @contract */
 export function resolveSetupTestConnectionHint(settings: {
   provider: AgentProvider;
   baseUrl?: string | undefined;
@@ -96,10 +92,7 @@ export interface BackendConnectionTest {
   hint?: SetupTestHint | undefined;
 }
 
-/**
- * Tries out settings before they are saved. A failure is a raw text, for `parseTestConnectionError`.
- * @contract
- */
+/** Tries out settings before they are saved. A failure is a raw text, for `parseTestConnectionError`. */
 export async function testBackendConnection(test: BackendConnectionTest, ports: Ports): Promise<ConnectionTestResult> {
   const { provider, model, allowEmptyApiKey, timeoutMs = TEST_TIMEOUT_MS, hint } = test;
   const apiKey = test.apiKey.trim();
@@ -115,10 +108,7 @@ export async function testBackendConnection(test: BackendConnectionTest, ports: 
   }
 }
 
-/**
- * Removes keys of tests that a crash cut short; the host calls it at start.
- * @contract
- */
+/** Removes keys of tests that a crash cut short; the host calls it at start. */
 export async function removeAbandonedTestKeys(): Promise<void> {
   const credentials = getCredentialManager();
   for (const { connectionSlug } of await credentials.list({ type: 'llm_api_key' })) {

@@ -48,10 +48,7 @@ export interface ClaudeConnectionTest {
   timeoutMs?: number | undefined;
 }
 
-/**
- * Tests a stored connection; a failure is a message for the user.
- * @contract
- */
+/** Tests a stored connection; a failure is a message for the user. */
 export async function validateAnthropicConnection(test: ClaudeConnectionTest): Promise<ConnectionTestResult> {
   const result = await testClaudeConnection(test);
   return result.success ? result : { success: false, error: parseValidationError(result.error) };
@@ -105,15 +102,11 @@ export function withStderr(message: string, stderr: string | undefined): string 
     : `${message} (subprocess produced no stderr output)`;
 }
 
-/** @contract */
 export function parseValidationError(text: string): string {
   return explain(text, VALIDATION_RULES) ?? text.slice(0, 200);
 }
 
-/**
- * The same for settings that are not saved yet.
- * @contract
- */
+/** The same for settings that are not saved yet. */
 export function parseTestConnectionError(text: string): string {
   return explain(text, SETUP_RULES) ?? text.slice(0, 300);
 }

@@ -42,7 +42,6 @@ export function resolveSessionConnection(sessionSlug?: string, workspaceDefaultS
   return null;
 }
 
-/** @contract */
 export function resolveBackendContext(wanted: {
   sessionConnectionSlug?: string | undefined;
   workspaceDefaultConnectionSlug?: string | undefined;
@@ -77,7 +76,6 @@ export function buildBackendConfig(context: ResolvedBackendContext, coreConfig: 
   };
 }
 
-/** @contract */
 export function createBackendFromConnection(
   slug: string,
   coreConfig: BackendCoreConfig & { model?: string | undefined },
