@@ -13,8 +13,8 @@ export interface RoutedClientOptions {
   workspace: WsRpcClient;
   /** Set exactly while `workspace` is a remote connection that calls the workspace by another id. */
   ids?: WorkspaceIds | undefined;
-  /** Makes the connection to another workspace's server, not yet connecting. */
-  createRemote: (server: WorkspaceRemoteServer) => WsRpcClient;
+  /** Makes the connection to another workspace's server, not yet connecting. Absent where the window stays. */
+  createRemote?: ((server: WorkspaceRemoteServer) => WsRpcClient) | undefined;
   /** Which channels the local connection serves. */
   staysLocal?: ((channel: string) => boolean) | undefined;
 }
@@ -119,7 +119,8 @@ export class RoutedClient implements RpcClient {
     if (!result) return;
     const { workspaceId, remoteServer } = result;
     if (remoteServer) {
-      const remote = this.#options.createRemote(remoteServer);
+      const remote = this.#options.createRemote?.(remoteServer);
+      if (!remote) return;
       remote.connect();
       this.#replaceWorkspace(remote, { local: workspaceId, remote: remoteServer.remoteWorkspaceId });
       // The page must load everything anew from the server that it has changed to.

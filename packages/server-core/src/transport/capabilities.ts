@@ -47,11 +47,15 @@ export async function requestClientOpenPath(
   }
 }
 
+/** @contract */
 export async function requestClientShowInFolder(server: Client, clientId: string, path: string): Promise<void> {
   await server.invokeClient(clientId, CLIENT_SHOW_IN_FOLDER, path);
 }
 
-/** Shows a question; `response` is the index of the chosen button. Waits as long as the user takes. */
+/**
+ * Shows a question; `response` is the index of the chosen button. Waits as long as the user takes.
+ * @contract
+ */
 export async function requestClientConfirmDialog(
   server: Client,
   clientId: string,
@@ -60,7 +64,10 @@ export async function requestClientConfirmDialog(
   return confirmAnswer.parse(await server.invokeClient(clientId, CLIENT_CONFIRM_DIALOG, spec));
 }
 
-/** Lets the user pick files or folders. Waits as long as the user takes. */
+/**
+ * Lets the user pick files or folders. Waits as long as the user takes.
+ * @contract
+ */
 export async function requestClientOpenFileDialog(
   server: Client,
   clientId: string,
@@ -69,6 +76,7 @@ export async function requestClientOpenFileDialog(
   return fileDialogAnswer.parse(await server.invokeClient(clientId, CLIENT_OPEN_FILE_DIALOG, spec));
 }
 
+/** @contract */
 export function requestClientBrowserInvoke(
   server: Client,
   clientId: string,

@@ -44,6 +44,6 @@ export type RequestResult<C extends string> = C extends keyof RpcRequestTypes
 
 export type PushArgs<C extends string> = C extends keyof RpcPushTypes ? RpcPushTypes[C] : unknown[];
 
-/** Fails to compile when an area describes a channel that the table lacks. */
+/** @contract Fails to compile when an area describes a channel that the table lacks. */
 export type DescribedChannel = Known<keyof RpcRequestTypes | Exclude<keyof RpcPushTypes, '__transport:reconnected'>>;
 type Known<C extends RpcChannel> = C;

@@ -9,8 +9,6 @@ export const SEQUENCE_ACK_INTERVAL_MS = 5_000;
 
 /** Largest WebSocket message that a server accepts. */
 export const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
-/** Largest image, in bytes, that callers put into a message. */
-export const MAX_SENT_IMAGE_BYTES = 5 * 1024 * 1024;
 
 /** Codes that pass through the RPC boundary unchanged; every other code becomes HANDLER_ERROR. */
 export const KNOWN_ERROR_CODES = [

@@ -19,11 +19,8 @@ export type SessionEvent = { sessionId: string } & (
   | SessionMetadataEvent
 );
 
-/** @contract */
-export type SessionEventType = SessionEvent['type'];
-
-/** @contract An event of the agent that reaches windows with every field it had. */
-export type PassedThroughEvent = Extract<
+/** An event of the agent that reaches windows with every field it had. */
+type PassedThroughEvent = Extract<
   AgentEvent,
   {
     type:
@@ -39,8 +36,7 @@ export type PassedThroughEvent = Extract<
   }
 >;
 
-/** @contract */
-export type TurnEvent =
+type TurnEvent =
   | {
       type: 'user_message';
       message: Message;
@@ -117,8 +113,7 @@ export type TurnEvent =
       queuedMessages?: string[] | undefined;
     };
 
-/** @contract */
-export type UserRequestEvent =
+type UserRequestEvent =
   | { type: 'permission_request'; request: PermissionRequest }
   | ({ type: 'permission_mode_changed' } & PermissionModeState)
   | { type: 'plan_submitted'; message: Message }
@@ -132,8 +127,8 @@ export type UserRequestEvent =
     }
   | { type: 'sources_changed'; enabledSourceSlugs: string[] };
 
-/** @contract Carries the new value, never the old one. */
-export type SessionMetadataEvent =
+/** Carries the new value, never the old one. */
+type SessionMetadataEvent =
   | {
       type:
         | 'session_created'
@@ -161,8 +156,8 @@ export type SessionMetadataEvent =
   | { type: 'session_shared'; sharedUrl: string }
   | { type: 'message_annotations_updated'; messageId: string; annotations: Annotation[] };
 
-/** @contract Only the fields that changed; null stands for a removed value. */
-export interface SessionMetadataChanges {
+/** Only the fields that changed; null stands for a removed value. */
+interface SessionMetadataChanges {
   kanbanColumn?: string | null | undefined;
   taskNodeCount?: number | null | undefined;
   taskDraft?: boolean | null | undefined;

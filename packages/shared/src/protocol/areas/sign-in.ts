@@ -1,3 +1,4 @@
+import type { Workspace } from '../../config/stored-config.ts';
 import type { OAuthIdentity } from './connections.ts';
 
 /** How a sign-in ended. */
@@ -23,7 +24,29 @@ export type OAuthStartResult =
   | { joined: true; flowId: string; expiresInMs?: number | undefined }
   | { joined?: false | undefined; authUrl: string; state: string; flowId: string; expiresInMs?: number | undefined };
 
+/** How the application is signed in, with secrets masked. */
+export interface AuthState {
+  billing: {
+    /** Of the default connection; null without one. */
+    type: 'api_key' | 'oauth_token' | null;
+    hasCredentials: boolean;
+    apiKey: string | null;
+    claudeOAuthToken: string | null;
+    migrationRequired?: unknown;
+  };
+  workspace: { hasWorkspace: boolean; active: Workspace | null };
+}
+
+/** What the first-run set-up still has to do. */
+export interface SetupNeeds {
+  needsBillingConfig: boolean;
+  needsCredentials: boolean;
+  isFullyConfigured: boolean;
+  needsMigration?: unknown;
+}
+
 export interface SignInRequests {
+  'onboarding:getAuthState': () => { authState: AuthState; setupNeeds: SetupNeeds };
   'oauth:start': (request: OAuthStartRequest) => OAuthStartResult;
   'oauth:status': (request: { flowId: string }) => {
     live: boolean;
