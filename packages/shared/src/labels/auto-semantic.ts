@@ -34,7 +34,6 @@ const DEFAULT_THRESHOLD = 0.9;
 /**
  * Asks the decision model which semantic rules apply to a user's message. Never rejects: without an answer, it returns
  * what it has.
- * @contract
  */
 export async function evaluateSemanticAutoLabels(
   message: string,

@@ -129,10 +129,7 @@ export function evaluateRegexRule(message: string, label: LabelNode, rule: Regex
   });
 }
 
-/**
- * The entries that matches add to a session.
- * @contract
- */
+/** The entries that matches add to a session. */
 export function newAutoLabelEntries(
   existingEntries: readonly string[],
   matches: readonly AutoLabelMatch[],

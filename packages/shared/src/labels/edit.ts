@@ -56,7 +56,6 @@ export function updateLabel(workspaceRootPath: string, labelId: string, updates:
 /**
  * Deletes a label with all below it, and takes them from every session. `stripped` counts a session once for each
  * deleted label that it had.
- * @contract
  */
 export async function deleteLabel(workspaceRootPath: string, labelId: string): Promise<{ stripped: number }> {
   const config = loadLabelConfigForEdit(workspaceRootPath);
@@ -73,10 +72,7 @@ export async function deleteLabel(workspaceRootPath: string, labelId: string): P
   return { stripped };
 }
 
-/**
- * Puts the labels of one level in a new order. Every one of them must be named, once.
- * @contract
- */
+/** Puts the labels of one level in a new order. Every one of them must be named, once. */
 export function reorderLabels(
   workspaceRootPath: string,
   parentId: string | null | undefined,
@@ -97,10 +93,7 @@ export function reorderLabels(
   saveLabelConfig(workspaceRootPath, config);
 }
 
-/**
- * Moves a label with all below it to the end of another level.
- * @contract
- */
+/** Moves a label with all below it to the end of another level. */
 export function moveLabel(workspaceRootPath: string, labelId: string, newParentId?: string | null): void {
   const config = loadLabelConfigForEdit(workspaceRootPath);
   if (newParentId && getDescendantIds(config.labels, labelId).includes(newParentId)) {
@@ -117,10 +110,7 @@ export function moveLabel(workspaceRootPath: string, labelId: string, newParentI
   saveLabelConfig(workspaceRootPath, config);
 }
 
-/**
- * Creates the labels that automations name and the workspace lacks. Returns the entries.
- * @contract
- */
+/** Creates the labels that automations name and the workspace lacks. Returns the entries. */
 export function ensureLabelsExist(workspaceRootPath: string, entries: readonly string[]): string[] {
   const config = loadLabelConfigForEdit(workspaceRootPath);
   const known = collectAllIds(config.labels);

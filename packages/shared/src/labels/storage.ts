@@ -73,20 +73,15 @@ export function saveLabelConfig(workspaceRootPath: string, config: LabelConfig):
   }
 }
 
-/**
- * The top level of the tree.
- * @contract
- */
+/** The top level of the tree. */
 export function listLabels(workspaceRootPath: string): LabelNode[] {
   return loadLabelConfig(workspaceRootPath).labels;
 }
 
-/** @contract */
 export function listLabelsFlat(workspaceRootPath: string): LabelNode[] {
   return flattenLabels(listLabels(workspaceRootPath));
 }
 
-/** @contract */
 export function getLabel(workspaceRootPath: string, id: string): LabelNode | null {
   return findLabelById(listLabels(workspaceRootPath), id) ?? null;
 }

@@ -22,10 +22,7 @@ export function ensureTaskLabel(workspaceRootPath: string): string {
   return label.id;
 }
 
-/**
- * Creates the label of a new task: "TASK-fix-login-form-in-1".
- * @contract
- */
+/** Creates the label of a new task: "TASK-fix-login-form-in-1". */
 export function ensureTaskItemLabel(
   workspaceRootPath: string,
   title: string,
@@ -39,10 +36,7 @@ export function ensureTaskItemLabel(
   return { rootId, itemId: id, name };
 }
 
-/**
- * The task that a session's labels name.
- * @contract
- */
+/** The task that a session's labels name. */
 export function findTaskItemLabelId(
   entries: readonly string[] | undefined,
   labels: readonly LabelNode[],

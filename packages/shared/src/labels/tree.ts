@@ -44,17 +44,13 @@ export function compareLabelsByName(a: LabelNode, b: LabelNode): number {
   return byName.compare(a.name, b.name);
 }
 
-/**
- * A copy of the tree in which every level is sorted by name.
- * @contract
- */
+/** A copy of the tree in which every level is sorted by name. */
 export function sortLabelsForDisplay(labels: readonly LabelNode[]): LabelNode[] {
   return labels
     .toSorted(compareLabelsByName)
     .map((label) => (label.children ? { ...label, children: sortLabelsForDisplay(label.children) } : label));
 }
 
-/** @contract */
 export function flattenLabelsForMenu(labels: readonly LabelNode[], parentNames: string[] = []): FlatLabel[] {
   return labels.flatMap((label) => [
     { label, parentNames, ...(parentNames.length > 0 && { parentPath: `${parentNames.join(' / ')} / ` }) },

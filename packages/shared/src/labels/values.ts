@@ -28,7 +28,6 @@ const DATE = /^\d{4}-\d\d-\d\d$/;
 const DATE_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d$/;
 const DECIMAL = /^-?\d+(?:\.\d+)?$/;
 
-/** @contract */
 export function parseLabelEntry(entry: string): ParsedLabelEntry {
   const id = extractLabelId(entry);
   if (id === entry) return { id };
@@ -46,7 +45,6 @@ export function entryValue(entry: string): string {
   return entry.slice(extractLabelId(entry).length + VALUE_SEPARATOR.length);
 }
 
-/** @contract */
 export function formatLabelEntry(id: string, value?: LabelValue | null): string {
   if (value === undefined || value === null) return id;
   return `${id}${VALUE_SEPARATOR}${value instanceof Date ? formatTime(value) : value}`;
@@ -113,7 +111,6 @@ export function stringValuedIds(labels: readonly LabelNode[]): Set<string> {
 /**
  * The form in which a session's labels are stored: each once, no values where the label takes none, no bare label beside
  * one with a value. Labels that the workspace does not know stay as they are.
- * @contract
  */
 export function canonicalizeSessionLabels(entries: readonly string[], labels: readonly LabelNode[]): string[] {
   const byId = new Map(flattenLabels(labels).map((label) => [label.id, label]));
@@ -132,10 +129,7 @@ export function canonicalizeSessionLabels(entries: readonly string[], labels: re
   });
 }
 
-/**
- * Checks labels that an agent wrote, by id or by name.
- * @contract
- */
+/** Checks labels that an agent wrote, by id or by name. */
 export function resolveSessionLabels(inputs: readonly string[], labels: readonly LabelNode[]): LabelResolution {
   const all = flattenLabels(labels);
   const result: LabelResolution = {

@@ -19,10 +19,7 @@ export interface AssetUpload {
 
 const MAX_FILENAME_LENGTH = 255;
 
-/**
- * Newest first.
- * @contract
- */
+/** Newest first. */
 export function listProjectAssets(workspaceRootPath: string, slug: string): ProjectAsset[] {
   const folder = ensureProjectAssetsDir(workspaceRootPath, slug);
   return readdirSync(folder, { withFileTypes: true })
@@ -38,10 +35,7 @@ export function listProjectAssets(workspaceRootPath: string, slug: string): Proj
     .sort((a, b) => b.uploadedAt - a.uploadedAt);
 }
 
-/**
- * Never replaces a file: the asset may get another name than the given one.
- * @contract
- */
+/** Never replaces a file: the asset may get another name than the given one. */
 export function uploadProjectAsset(workspaceRootPath: string, slug: string, upload: AssetUpload): ProjectAsset {
   if (!projectExists(workspaceRootPath, slug)) throw new Error(`Project not found: ${slug}`);
   const folder = ensureProjectAssetsDir(workspaceRootPath, slug);
@@ -50,7 +44,6 @@ export function uploadProjectAsset(workspaceRootPath: string, slug: string, uplo
   return describeAsset(path);
 }
 
-/** @contract */
 export function deleteProjectAsset(workspaceRootPath: string, slug: string, filename: string): void {
   const safeName = sanitizeAssetFilename(filename);
   const path = joinQuenlowManagedPath(getProjectAssetsPath(workspaceRootPath, slug), safeName);

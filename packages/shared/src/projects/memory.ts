@@ -19,7 +19,6 @@ export interface AppendedMemoryEntry {
 /**
  * The notes that agents share in a project, for a prompt: without their middle where they are long. Null when there are
  * none.
- * @contract
  */
 export function loadProjectMemory(
   workspaceRootPath: string,
@@ -38,10 +37,7 @@ export function loadProjectMemory(
   return text.trim() ? omitMiddle(text, tokenCap) : null;
 }
 
-/**
- * Adds a note under a heading. Only ever appends, so that sessions of one project never lose each other's notes.
- * @contract
- */
+/** Adds a note under a heading. Only ever appends, so that sessions of one project never lose each other's notes. */
 export function appendProjectMemoryEntry(
   workspaceRootPath: string,
   slug: string,

@@ -59,7 +59,6 @@ export function loadProject(workspaceRootPath: string, slug: string): LoadedProj
   );
 }
 
-/** @contract */
 export function loadProjectById(workspaceRootPath: string, projectId: string): LoadedProject | null {
   return loadWorkspaceProjects(workspaceRootPath).find((project) => project.config.id === projectId) ?? null;
 }
@@ -71,7 +70,6 @@ export function loadWorkspaceProjects(workspaceRootPath: string): LoadedProject[
     .flatMap((slug) => loadProject(workspaceRootPath, slug) ?? []);
 }
 
-/** @contract */
 export function createProject(workspaceRootPath: string, input: ProjectInput): ProjectConfig {
   const { name, description, workingDirectory, details, colorTheme } = input;
   const now = Date.now();
@@ -91,7 +89,6 @@ export function createProject(workspaceRootPath: string, input: ProjectInput): P
   return config;
 }
 
-/** @contract */
 export function updateProject(workspaceRootPath: string, slug: string, patch: Partial<ProjectConfig>): ProjectConfig {
   const stored = loadProjectConfig(workspaceRootPath, slug);
   if (!stored) throw new Error(`Project not found: ${slug}`);
@@ -101,10 +98,7 @@ export function updateProject(workspaceRootPath: string, slug: string, patch: Pa
   return config;
 }
 
-/**
- * Deletes the project with its memory and assets. Sessions are set free by `unbindProjectFromSessions`.
- * @contract
- */
+/** Deletes the project with its memory and assets. Sessions are set free by `unbindProjectFromSessions`. */
 export function deleteProject(workspaceRootPath: string, slug: string): void {
   rmSync(getProjectPath(workspaceRootPath, slug), { recursive: true, force: true });
 }

@@ -22,7 +22,6 @@ const SOURCE_RECORD = new Set(['config.json']);
 /**
  * Collects resources for another workspace. What is missing or had to be left out stands in the warnings; only an unsafe
  * name fails the whole export.
- * @contract
  */
 export function exportResources(
   workspaceRootPath: string,

@@ -24,7 +24,6 @@ export interface ResourceImportFunctions extends ResourceKinds {
 /**
  * Installs a received bundle. Never rejects: every problem stands in the result, and each resource is either replaced
  * whole or left as it was.
- * @contract
  */
 export async function importResources(
   workspaceRootPath: string,

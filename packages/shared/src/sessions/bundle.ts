@@ -27,10 +27,7 @@ export interface SessionBundle {
 const SKIP_DIRS = new Set(['tmp']);
 const SKIP_SESSION_FILES = new Set(['session.jsonl', 'session.jsonl.tmp']);
 
-/**
- * Null, with a debug line, for a session that cannot be read or is too large. The caller has saved it before.
- * @contract
- */
+/** Null, with a debug line, for a session that cannot be read or is too large. The caller has saved it before. */
 export function serializeSession(workspaceRootPath: string, sessionId: string): SessionBundle | null {
   const folder = getSessionPath(workspaceRootPath, sessionId);
   const file = getSessionFilePath(workspaceRootPath, sessionId);
@@ -53,10 +50,7 @@ export function serializeSession(workspaceRootPath: string, sessionId: string): 
   return { version: 1, session: { header, messages: session.messages }, files, sourceFolder: folder };
 }
 
-/**
- * Whether a received value has the form of a bundle. Its files are checked when they are restored.
- * @contract
- */
+/** Whether a received value has the form of a bundle. Its files are checked when they are restored. */
 export function validateBundle(value: unknown): value is SessionBundle {
   if (!isRecord(value) || value.version !== 1 || !isRecord(value.session)) return false;
   const { header, messages } = value.session;
@@ -70,10 +64,7 @@ export function validateBundle(value: unknown): value is SessionBundle {
   return typeof header.createdAt === 'number' && Array.isArray(value.files);
 }
 
-/**
- * The messages of a bundle as they read in the folder that it is restored to.
- * @contract
- */
+/** The messages of a bundle as they read in the folder that it is restored to. */
 export function relocateBundleMessages(bundle: SessionBundle, folder: string): StoredMessage[] {
   const { sourceFolder, session } = bundle;
   if (!sourceFolder) return session.messages;

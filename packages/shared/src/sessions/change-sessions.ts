@@ -7,10 +7,7 @@ import type { LiveSessionEditor, SessionChange } from './types.ts';
 
 let liveSessionEditor: LiveSessionEditor | undefined;
 
-/**
- * Installs the owner of the sessions in memory; undefined when it goes.
- * @contract
- */
+/** Installs the owner of the sessions in memory; undefined when it goes. */
 export function setLiveSessionEditor(editor: LiveSessionEditor | undefined): void {
   liveSessionEditor = editor;
 }

@@ -60,9 +60,6 @@ export function readSessionJsonl(file: string): StoredSession | null {
     const workingDirectory = header.workingDirectory && expandPath(header.workingDirectory);
     return {
       ...pickSessionFields(header),
-      id: header.id,
-      createdAt: header.createdAt,
-      lastUsedAt: header.lastUsedAt,
       workspaceRootPath: expandPath(header.workspaceRootPath),
       workingDirectory,
       sdkCwd: header.sdkCwd ? expandPath(header.sdkCwd) : workingDirectory,
@@ -91,8 +88,6 @@ export function createSessionHeader(session: StoredSession): SessionHeader {
   const lastType = messages.at(-1)?.type;
   return {
     ...pickSessionFields(session),
-    id: session.id,
-    createdAt: session.createdAt,
     workspaceRootPath: toPortablePath(session.workspaceRootPath),
     lastUsedAt: Date.now(),
     messageCount: messages.length,
@@ -104,6 +99,8 @@ export function createSessionHeader(session: StoredSession): SessionHeader {
 }
 
 /** The persistent fields that a record has, in their fixed order. */
+export function pickSessionFields(record: SessionFields): SessionFields;
+export function pickSessionFields(record: Partial<SessionFields>): Partial<SessionFields>;
 export function pickSessionFields(record: Partial<SessionFields>): Partial<SessionFields> {
   const picked: Partial<SessionFields> = {};
   for (const field of SESSION_PERSISTENT_FIELDS) {
@@ -175,7 +172,6 @@ export function generateMessageId(): string {
   return `msg-${Date.now()}-${digits}`;
 }
 
-/** @contract */
 export function messageToStored(message: Message): StoredMessage {
   const { role, isStreaming: _streaming, isPending: _pending, ...fields } = message;
   return { ...fields, type: role };

@@ -21,7 +21,6 @@ export function getSessionPlansPath(workspaceRootPath: string, sessionId: string
   return joinQuenlowManagedPath(getSessionPath(workspaceRootPath, sessionId), 'plans');
 }
 
-/** @contract */
 export function getSessionDataPath(workspaceRootPath: string, sessionId: string): string {
   return joinQuenlowManagedPath(getSessionPath(workspaceRootPath, sessionId), 'data');
 }

@@ -48,10 +48,7 @@ const PLAN_STATES = ['creating', 'refining', 'ready', 'executing', 'completed', 
 const MAX_SLUG_LENGTH = 40;
 const IN_PROGRESS = ' *(in progress)*';
 
-/**
- * Returns the path of the file.
- * @contract
- */
+/** Returns the path of the file. */
 export function savePlanToFile(workspaceRootPath: string, sessionId: string, plan: Plan, fileName?: string): string {
   const folder = getSessionPlansPath(workspaceRootPath, sessionId);
   mkdirSync(folder, { recursive: true });
@@ -60,7 +57,6 @@ export function savePlanToFile(workspaceRootPath: string, sessionId: string, pla
   return path;
 }
 
-/** @contract */
 export function loadPlanFromFile(workspaceRootPath: string, sessionId: string, fileName: string): Plan | null {
   const folder = getSessionPlansPath(workspaceRootPath, sessionId);
   return readPlan(joinQuenlowManagedPath(folder, `${planFileName(fileName)}.md`), fileName);
@@ -93,7 +89,6 @@ export function getMostRecentPlanFile(workspaceRootPath: string, sessionId: stri
   return listPlanFiles(workspaceRootPath, sessionId)[0] ?? null;
 }
 
-/** @contract */
 export function deletePlanFile(workspaceRootPath: string, sessionId: string, fileName: string): boolean {
   const folder = getSessionPlansPath(workspaceRootPath, sessionId);
   const path = joinQuenlowManagedPath(folder, `${planFileName(fileName)}.md`);

@@ -102,10 +102,7 @@ export async function createSession(
   return session;
 }
 
-/**
- * The session of a given id, created empty when there is none.
- * @contract
- */
+/** The session of a given id, created empty when there is none. */
 export async function getOrCreateSessionById(workspaceRootPath: string, sessionId: string): Promise<SessionFields> {
   const existing = loadSession(workspaceRootPath, sessionId);
   if (existing) {
@@ -181,7 +178,6 @@ export function listFlaggedSessions(workspaceRootPath: string): SessionMetadata[
   return listActiveSessions(workspaceRootPath).filter((session) => session.isFlagged);
 }
 
-/** @contract */
 export function listInboxSessions(workspaceRootPath: string): SessionMetadata[] {
   return listSessionsOfCategory(workspaceRootPath, 'open');
 }
@@ -231,7 +227,6 @@ export function setSessionLabels(workspaceRootPath: string, sessionId: string, l
   return updateSessionMetadata(workspaceRootPath, sessionId, { labels });
 }
 
-/** @contract */
 export function setSessionProjectId(
   workspaceRootPath: string,
   sessionId: string,
@@ -276,7 +271,6 @@ export function canUpdateSdkCwd(session: Pick<StoredSession, 'messages' | 'sdkSe
   return session.messages.length === 0 && !session.sdkSessionId;
 }
 
-/** @contract */
 export async function setPendingPlanExecution(
   workspaceRootPath: string,
   sessionId: string,
@@ -289,15 +283,11 @@ export async function setPendingPlanExecution(
   }));
 }
 
-/** @contract */
 export async function markCompactionComplete(workspaceRootPath: string, sessionId: string): Promise<void> {
   await changePendingPlan(workspaceRootPath, sessionId, (plan) => ({ ...plan, awaitingCompaction: false }));
 }
 
-/**
- * True once for each approved plan, and only after the compaction: whoever gets it starts the execution.
- * @contract
- */
+/** True once for each approved plan, and only after the compaction: whoever gets it starts the execution. */
 export function markPendingPlanExecutionDispatched(workspaceRootPath: string, sessionId: string): Promise<boolean> {
   return changePendingPlan(workspaceRootPath, sessionId, (plan) =>
     plan.awaitingCompaction || plan.executionDispatched ? null : { ...plan, executionDispatched: true },
@@ -309,7 +299,6 @@ export async function clearPendingPlanExecution(workspaceRootPath: string, sessi
   await changePendingPlan(workspaceRootPath, sessionId, () => undefined);
 }
 
-/** @contract */
 export function getPendingPlanExecution(workspaceRootPath: string, sessionId: string): PendingPlanExecution | null {
   const plan = loadSession(workspaceRootPath, sessionId)?.pendingPlanExecution;
   return plan ? { ...plan, executionDispatched: plan.executionDispatched === true } : null;
@@ -329,10 +318,7 @@ export async function deleteSession(workspaceRootPath: string, sessionId: string
   }
 }
 
-/**
- * Deletes sessions that were archived longer ago than the given number of days and says how many.
- * @contract
- */
+/** Deletes sessions that were archived longer ago than the given number of days and says how many. */
 export async function deleteOldArchivedSessions(workspaceRootPath: string, retentionDays: number): Promise<number> {
   const cutoff = Date.now() - retentionDays * DAY_MS;
   let deleted = 0;

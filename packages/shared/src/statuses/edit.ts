@@ -6,7 +6,6 @@ export type StatusInput = Pick<SessionStatusDef, 'label' | 'color' | 'icon' | 'c
 
 const MAX_SLUG_LENGTH = 30;
 
-/** @contract */
 export function createStatus(workspaceRootPath: string, input: StatusInput): SessionStatusDef {
   const config = readStatusConfig(workspaceRootPath);
   const { label, color, icon, category } = input;
@@ -25,7 +24,6 @@ export function createStatus(workspaceRootPath: string, input: StatusInput): Ses
   return status;
 }
 
-/** @contract */
 export function updateStatus(
   workspaceRootPath: string,
   statusId: string,
@@ -45,10 +43,7 @@ export function updateStatus(
   return status;
 }
 
-/**
- * Sessions of the deleted status go to "todo"; the result says how many.
- * @contract
- */
+/** Sessions of the deleted status go to "todo"; the result says how many. */
 export async function deleteStatus(workspaceRootPath: string, statusId: string): Promise<{ migrated: number }> {
   const config = readStatusConfig(workspaceRootPath);
   const status = findStatus(config, statusId);
@@ -66,10 +61,7 @@ export function migrateSessionsFromDeletedStatus(workspaceRootPath: string, stat
   );
 }
 
-/**
- * Gives the named statuses the places 0, 1, 2 and so on; others keep theirs.
- * @contract
- */
+/** Gives the named statuses the places 0, 1, 2 and so on; others keep theirs. */
 export function reorderStatuses(workspaceRootPath: string, orderedIds: readonly string[]): void {
   const config = readStatusConfig(workspaceRootPath);
   const unknown = orderedIds.find((id) => !config.statuses.some((status) => status.id === id));
@@ -78,10 +70,7 @@ export function reorderStatuses(workspaceRootPath: string, orderedIds: readonly 
   saveStatusConfig(workspaceRootPath, config);
 }
 
-/**
- * Also the way out of a damaged file. Icons stay.
- * @contract
- */
+/** Also the way out of a damaged file. Icons stay. */
 export async function resetToDefaults(workspaceRootPath: string): Promise<void> {
   const defaults = getDefaultStatusConfig();
   saveStatusConfig(workspaceRootPath, defaults);

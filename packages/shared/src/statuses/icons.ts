@@ -12,16 +12,12 @@ export function findStatusIcon(workspaceRootPath: string, statusId: string): str
   return iconFiles(workspaceRootPath, statusId).find((file) => existsSync(file));
 }
 
-/** @contract */
 export function statusNeedsIconDownload(workspaceRootPath: string, status: SessionStatusDef): boolean {
   if (!status.icon || !isIconUrl(status.icon) || !isFileSafe(status.id)) return false;
   return findStatusIcon(workspaceRootPath, status.id) === undefined;
 }
 
-/**
- * Fetches the image of a status in place of the one it had. Null when that fails.
- * @contract
- */
+/** Fetches the image of a status in place of the one it had. Null when that fails. */
 export async function downloadStatusIcon(
   workspaceRootPath: string,
   statusId: string,

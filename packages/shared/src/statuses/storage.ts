@@ -101,10 +101,7 @@ export function getStatusCategory(workspaceRootPath: string, id: string): Status
   return getStatus(workspaceRootPath, id)?.category ?? null;
 }
 
-/**
- * The status to show for a stored one, which may have been deleted since.
- * @contract
- */
+/** The status to show for a stored one, which may have been deleted since. */
 export function validateSessionStatus(workspaceRootPath: string, status: string | undefined): string {
   return resolveSessionStatus(status, loadStatusConfig(workspaceRootPath).statuses);
 }

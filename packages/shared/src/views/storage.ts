@@ -76,15 +76,11 @@ export function saveViewsConfig(workspaceRootPath: string, config: ViewsConfig):
   }
 }
 
-/** @contract */
 export function listViews(workspaceRootPath: string): SessionView[] {
   return loadViewsConfig(workspaceRootPath).views ?? [];
 }
 
-/**
- * Replaces the list. Refused while the file is damaged, so that it can still be repaired.
- * @contract
- */
+/** Replaces the list. Refused while the file is damaged, so that it can still be repaired. */
 export function saveViews(workspaceRootPath: string, views: SessionView[]): void {
   saveViewsConfig(workspaceRootPath, { ...readViewsConfig(workspaceRootPath), views });
 }

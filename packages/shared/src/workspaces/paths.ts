@@ -13,7 +13,6 @@ export function getDefaultWorkspacesDir(): string {
   return DEFAULT_WORKSPACES_DIR;
 }
 
-/** @contract */
 export function getWorkspacePath(workspaceId: string): string {
   return joinQuenlowManagedPath(DEFAULT_WORKSPACES_DIR, workspaceId);
 }

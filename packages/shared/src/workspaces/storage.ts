@@ -60,7 +60,6 @@ export function saveWorkspaceConfig(workspaceRootPath: string, config: Workspace
   atomicWriteFileSync(file, JSON.stringify(stored, null, 2));
 }
 
-/** @contract */
 export function loadWorkspace(workspaceRootPath: string): LoadedWorkspace | null {
   const config = loadWorkspaceConfig(workspaceRootPath);
   if (!config) return null;
@@ -73,7 +72,6 @@ export function loadWorkspace(workspaceRootPath: string): LoadedWorkspace | null
   };
 }
 
-/** @contract */
 export function getWorkspaceSummary(workspaceRootPath: string): WorkspaceSummary | null {
   const config = loadWorkspaceConfig(workspaceRootPath);
   if (!config) return null;
@@ -94,7 +92,6 @@ export function isValidWorkspace(workspaceRootPath: string): boolean {
 
 /**
  * Makes a folder a workspace. For folders without a `config.json`; statuses and labels that lie there already are kept.
- * @contract
  */
 export function createWorkspaceAtPath(
   workspaceRootPath: string,
@@ -128,10 +125,7 @@ export function createWorkspaceAtPath(
   return config;
 }
 
-/**
- * Changes the name that people see; the folder keeps its own.
- * @contract
- */
+/** Changes the name that people see; the folder keeps its own. */
 export function renameWorkspaceFolder(workspaceRootPath: string, name: string): boolean {
   const config = loadWorkspaceConfig(workspaceRootPath);
   if (!config) return false;
@@ -139,7 +133,6 @@ export function renameWorkspaceFolder(workspaceRootPath: string, name: string): 
   return true;
 }
 
-/** @contract */
 export function deleteWorkspaceFolder(workspaceRootPath: string): boolean {
   assertQuenlowManagedPath(workspaceRootPath);
   if (!existsSync(workspaceRootPath)) return false;
@@ -156,10 +149,7 @@ export function generateSlug(name: string): string {
   return slugifyName(name, 'workspace');
 }
 
-/**
- * A folder for a new workspace that does not exist yet.
- * @contract
- */
+/** A folder for a new workspace that does not exist yet. */
 export function generateUniqueWorkspacePath(name: string, baseDirectory: string): string {
   const first = joinQuenlowManagedPath(baseDirectory, generateSlug(name));
   let path = first;
@@ -167,32 +157,24 @@ export function generateUniqueWorkspacePath(name: string, baseDirectory: string)
   return path;
 }
 
-/** @contract */
 export function ensureDefaultWorkspacesDir(): void {
   assertQuenlowManagedPath(DEFAULT_WORKSPACES_DIR);
   copyLegacyWorkspaces();
   mkdirSync(DEFAULT_WORKSPACES_DIR, { recursive: true });
 }
 
-/**
- * Root paths of the workspaces in the default folder.
- * @contract
- */
+/** Root paths of the workspaces in the default folder. */
 export function discoverWorkspacesInDefaultLocation(): string[] {
   return subfolders(DEFAULT_WORKSPACES_DIR)
     .map((name) => joinQuenlowManagedPath(DEFAULT_WORKSPACES_DIR, name))
     .filter(isValidWorkspace);
 }
 
-/** @contract */
 export function getWorkspaceColorTheme(workspaceRootPath: string): string | undefined {
   return loadWorkspaceConfig(workspaceRootPath)?.defaults?.colorTheme;
 }
 
-/**
- * Without a theme, the workspace follows the application's.
- * @contract
- */
+/** Without a theme, the workspace follows the application's. */
 export function setWorkspaceColorTheme(workspaceRootPath: string, themeId: string | null | undefined): void {
   const config = loadWorkspaceConfig(workspaceRootPath);
   if (!config) return;
@@ -206,10 +188,7 @@ export function setWorkspaceColorTheme(workspaceRootPath: string, themeId: strin
   });
 }
 
-/**
- * Whether the workspace's tool servers may run as processes on this machine.
- * @contract
- */
+/** Whether the workspace's tool servers may run as processes on this machine. */
 export function isLocalMcpEnabled(workspaceRootPath: string): boolean {
   const override = process.env.ORVIK_LOCAL_MCP_ENABLED;
   if (override !== undefined) return override.toLowerCase() === 'true';
