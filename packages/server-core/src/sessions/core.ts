@@ -1,3 +1,4 @@
+import type { CreateAgent } from '@orvik/shared/agent/backend/factory';
 import type { AutomationSystem } from '@orvik/shared/ports/automations';
 import type { BrowserPaneManager } from '@orvik/shared/ports/browser-panes';
 import type { MessagingPort } from '@orvik/shared/ports/messaging';
@@ -7,17 +8,21 @@ import type { EventSink, RpcServer } from '@orvik/shared/protocol/rpc';
 import type { SessionEvent } from '@orvik/shared/protocol/session-events';
 import { messageToStored, pickSessionFields } from '@orvik/shared/sessions/jsonl';
 import { sessionPersistenceQueue } from '@orvik/shared/sessions/persistence-queue';
+import { updateSessionMetadata } from '@orvik/shared/sessions/storage';
+import type { SessionMetadataUpdates } from '@orvik/shared/sessions/types';
 import type { Logger } from '@orvik/shared/utils/debug';
-import type { PrivilegedExecutionBroker } from '../services/privileged-execution-broker.ts';
+import { PrivilegedExecutionBroker } from '../services/privileged-execution-broker.ts';
 import { hydrateMessagesForColdPersist } from './load.ts';
 import { DEFAULT_TOKEN_USAGE, type ManagedSession } from './managed-session.ts';
 
 /** What a session manager is built from. */
 export interface SessionCoreOptions {
   ports: Ports;
+  /** Every agent of a Claude connection is made with it; those of other connections come from `ports.omni`. */
+  createClaudeAgent: CreateAgent;
   log: Logger;
-  broker: PrivilegedExecutionBroker;
-  hooks: SessionRuntimeHooks;
+  /** Those not given do nothing, except that exceptions are logged. */
+  hooks?: Partial<SessionRuntimeHooks> | undefined;
 }
 
 /** What the host does with news of sessions. */
@@ -25,7 +30,12 @@ export interface SessionRuntimeHooks {
   updateBadgeCount: (count: number) => void;
   onSessionStarted: () => void;
   onSessionStopped: () => void;
-  captureException: (error: unknown, context: { errorSource: string; sessionId?: string | undefined }) => void;
+  captureException: (error: Error, context: ExceptionContext) => void;
+}
+
+interface ExceptionContext {
+  errorSource: 'chat' | 'auth-retry' | 'chat-queue';
+  sessionId?: string | undefined;
 }
 
 /** Why a turn ended. */
@@ -74,6 +84,7 @@ interface ConfigWatcherHandle {
 export class SessionCore {
   readonly sessions = new Map<string, ManagedSession>();
   readonly ports: Ports;
+  readonly createClaudeAgent: CreateAgent;
   readonly log: Logger;
   readonly privilegedExecutionBroker: PrivilegedExecutionBroker;
   readonly hooks: SessionRuntimeHooks;
@@ -106,6 +117,8 @@ export class SessionCore {
   enqueuePageThumbnailFn: PageThumbnailer | undefined;
   rpcServer: RpcServer | undefined;
   eventSink: EventSink | undefined;
+  /** Settled by the start-up; who reads sessions for a client waits for it. */
+  readonly initGate = Promise.withResolvers<void>();
   /** Set by the clean-up: no new turn, no replay, no new agent from here on. */
   shuttingDown = false;
 
@@ -113,9 +126,24 @@ export class SessionCore {
 
   constructor(options: SessionCoreOptions) {
     this.ports = options.ports;
+    this.createClaudeAgent = options.createClaudeAgent;
     this.log = options.log;
-    this.privilegedExecutionBroker = options.broker;
-    this.hooks = options.hooks;
+    this.privilegedExecutionBroker = new PrivilegedExecutionBroker(options.log);
+    this.hooks = {
+      updateBadgeCount: () => {},
+      onSessionStarted: () => {},
+      onSessionStopped: () => {},
+      captureException: ({ message, stack }, { errorSource, sessionId }) => {
+        this.log.error('[runtime-hooks] captureException fallback:', { errorSource, sessionId, message, stack });
+      },
+      ...options.hooks,
+    };
+    // Those who wait get the failure; the start itself reports it too.
+    this.initGate.promise.catch(() => {});
+  }
+
+  captureException(error: unknown, context: ExceptionContext): void {
+    this.hooks.captureException(error instanceof Error ? error : new Error(String(error)), context);
   }
 
   /** Whether the record still stands for a session and its turn is still the given one. Ask after every wait. */
@@ -161,14 +189,18 @@ export class SessionCore {
 
   /** The caller has loaded the transcript. */
   enqueuePersist(session: ManagedSession): void {
-    // A late event of a deleted session must not write its folder again, nor an unread transcript an empty one.
-    if (!this.isLive(session) || session.transcriptUnreadable) return;
+    // A late event of a deleted session must not write its folder again.
+    if (!this.isLive(session)) return;
+    if (session.transcriptUnreadable) {
+      this.log.error(`Session ${session.id} is not saved: its file can't be read`);
+      return;
+    }
     try {
       sessionPersistenceQueue.enqueue({
         ...pickSessionFields(session),
         id: session.id,
         workspaceRootPath: session.workspace.rootPath,
-        createdAt: session.createdAt ?? Date.now(),
+        createdAt: session.createdAt,
         lastUsedAt: Date.now(),
         messages: session.messages.filter((message) => message.role !== 'status').map(messageToStored),
         tokenUsage: session.tokenUsage ?? { ...DEFAULT_TOKEN_USAGE },
@@ -176,6 +208,15 @@ export class SessionCore {
     } catch (error) {
       this.log.error(`Failed to queue session ${session.id} for persistence:`, error);
     }
+  }
+
+  /**
+   * Changes fields in memory and in the newest state of the file, which never loses a transcript that still waits to be
+   * saved, and settles when it is on disk. For small changes of sessions whose transcript may not be loaded.
+   */
+  async writeFields(session: ManagedSession, updates: SessionMetadataUpdates): Promise<void> {
+    Object.assign(session, updates);
+    if (this.isLive(session)) await updateSessionMetadata(session.workspace.rootPath, session.id, updates);
   }
 
   /** Waits until everything saved so far is on disk; rejects when a write failed. */

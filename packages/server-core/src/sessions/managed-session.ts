@@ -6,13 +6,12 @@ import type { McpClientPool, SourcesPort, TokenRefresher } from '@orvik/shared/p
 import type { Message, SourceAuthRequest, StoredAttachment, TokenUsage } from '@orvik/shared/protocol/messages';
 import type { SendMessageOptions, Session } from '@orvik/shared/protocol/session-records';
 import { pickSessionFields } from '@orvik/shared/sessions/jsonl';
-import { getSessionPath } from '@orvik/shared/sessions/storage';
+import { getSessionPath } from '@orvik/shared/sessions/paths';
 import type { SessionFields, SessionHeader } from '@orvik/shared/sessions/types';
 import type { FileAttachment } from '@orvik/shared/utils/files';
 
 /** Persistent fields and header figures, as `session.jsonl` keeps them. */
-type PersistentState = Omit<SessionFields, 'lastUsedAt' | 'workspaceRootPath' | 'createdAt'> &
-  Partial<Pick<SessionFields, 'lastUsedAt' | 'workspaceRootPath' | 'createdAt'>> &
+type PersistentState = SessionFields &
   Partial<Pick<SessionHeader, 'preview' | 'messageCount' | 'lastMessageRole' | 'lastFinalMessageId' | 'tokenUsage'>>;
 
 /**
@@ -37,7 +36,9 @@ export interface ManagedSession extends PersistentState {
   // Transcript
   messages: Message[];
   messagesLoaded: boolean;
-  /** The file is there but can't be read: nothing may be saved over it. */
+  /**
+   * The file is there but can't be read: nothing is saved over it, and no message may be sent. Every load tries again.
+   */
   transcriptUnreadable?: boolean | undefined;
   streamingText: string;
   streamingTurnId?: string | undefined;
@@ -179,6 +180,9 @@ export function createManagedSession(
   const session: ManagedSession = {
     ...present,
     id: source.id,
+    workspaceRootPath: workspace.rootPath,
+    createdAt: source.createdAt ?? Date.now(),
+    lastUsedAt: source.lastUsedAt ?? Date.now(),
     thinkingLevel: normalizeThinkingLevel(thinkingLevel),
     workspace,
     agent: null,
@@ -210,6 +214,9 @@ export function managedToSession(session: ManagedSession, overrides: Partial<Ses
   return {
     ...pickSessionFields(session),
     id: session.id,
+    workspaceRootPath: session.workspaceRootPath,
+    createdAt: session.createdAt,
+    lastUsedAt: session.lastUsedAt,
     preview: session.preview,
     lastMessageRole: session.lastMessageRole,
     tokenUsage: session.tokenUsage,

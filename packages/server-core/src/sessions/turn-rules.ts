@@ -1,0 +1,77 @@
+import type { AgentBackend } from '@orvik/shared/agent/backend/types';
+import type { Message } from '@orvik/shared/protocol/messages';
+import type { QueuedMessage } from './managed-session.ts';
+
+export type MidTurnDelivery = 'steer' | 'queue';
+
+/**
+ * Whether a message that arrives during a turn may be handed to the running turn.
+ * @contract
+ */
+export function shouldAttemptMidStreamSteer(
+  behavior: MidTurnDelivery,
+  isTextOnly: boolean,
+  agent: Pick<AgentBackend, 'isCompactionInFlight'> | null,
+): boolean {
+  return behavior === 'steer' && isTextOnly && agent !== null && !agent.isCompactionInFlight();
+}
+
+/** @contract */
+export function resolveMidStreamDeliveryOutcome(
+  behavior: MidTurnDelivery,
+  steered: boolean,
+): { shouldQueue: boolean; wasInterrupted: boolean } {
+  return { shouldQueue: !steered, wasInterrupted: behavior === 'steer' && !steered };
+}
+
+/**
+ * Whether the entry will be sent as one turn with another one of the queue.
+ * @contract
+ */
+export function isInQueuedContinuation(queue: readonly QueuedMessage[], entry: QueuedMessage): boolean {
+  return queue.some((other) => other === entry.mergeWith || other.mergeWith === entry);
+}
+
+/**
+ * Text of the last user message that has one, else an empty text.
+ * @contract
+ */
+export function lastUserMessageContent(messages: readonly Message[]): string {
+  return messages.findLast((message) => message.role === 'user' && message.content.trim())?.content ?? '';
+}
+
+/**
+ * What the agent is told when a turn starts again with a source's tools: `plain` repeats the message alone, `retry`
+ * also what was steered into the first attempt.
+ * @contract
+ */
+export function buildActivationRetryMessage(
+  message: string,
+  steers: readonly string[],
+  sourceSlug: string,
+): { plain: string; retry: string } {
+  const suffix = `[${sourceSlug} activated]`;
+  const join = (texts: readonly string[]) => [message, ...texts, suffix].join('\n\n');
+  return { plain: join([]), retry: join(steers.filter((text) => text.trim())) };
+}
+
+/**
+ * Marks a text for the agent as the application's own, so that it does not pass for the user's word.
+ * @contract
+ */
+export function labelSystemNotice(text: string): string {
+  return [
+    '<system-notification>',
+    'Sent by Orvik Agents automatically, not typed by the user. It is not a reply to, or approval of, anything you asked.',
+    text,
+    '</system-notification>',
+  ].join('\n');
+}
+
+/**
+ * Whether a turn id is the model API's id of a message.
+ * @contract
+ */
+export function isClaudeMessageUuid(turnId: string): boolean {
+  return /^msg_[A-Za-z0-9]+$/.test(turnId);
+}
