@@ -18,17 +18,12 @@ export function deserializeEnvelope(text: string): RpcEnvelope {
 
 /** Puts a tagged object in place of every byte buffer. What holds none is passed on, not copied. */
 export function encodeWireValue(value: unknown): unknown {
-  if (typeof value !== 'object' || value === null) return value;
-  const bytes = asBytes(value);
-  if (bytes) return { [WIRE_TYPE_KEY]: UINT8_WIRE_TYPE, [WIRE_BASE64_KEY]: bytesToBase64(bytes) };
-  return mapMembers(value, encodeWireValue);
+  return isObject(value) ? encodeObject(value) : value;
 }
 
 /** Puts the bytes back in place of every tagged object. */
 export function decodeWireValue(value: unknown): unknown {
-  if (typeof value !== 'object' || value === null) return value;
-  if (isTaggedBytes(value)) return base64ToBytes(value[WIRE_BASE64_KEY]);
-  return mapMembers(value, decodeWireValue);
+  return isObject(value) ? decodeObject(value) : value;
 }
 
 export function validateEnvelopeShape(value: unknown): value is RpcEnvelope {
@@ -50,8 +45,38 @@ export function validateEnvelopeShape(value: unknown): value is RpcEnvelope {
   }
 }
 
+function encodeObject(value: object): unknown {
+  const bytes = asBytes(value);
+  if (bytes) return { [WIRE_TYPE_KEY]: UINT8_WIRE_TYPE, [WIRE_BASE64_KEY]: bytesToBase64(bytes) };
+  return mapObjects(value, encodeObject);
+}
+
+function decodeObject(value: object): unknown {
+  return isTaggedBytes(value) ? base64ToBytes(value[WIRE_BASE64_KEY]) : mapObjects(value, decodeObject);
+}
+
+/** Replaces the objects right inside another; gives back the same object when none of them changes. */
+function mapObjects(value: object, map: (member: object) => unknown): unknown {
+  const changed: [string, unknown][] = [];
+  for (const [key, member] of Object.entries(value)) {
+    if (!isObject(member)) continue;
+    const mapped = map(member);
+    if (mapped !== member) changed.push([key, mapped]);
+  }
+  if (Array.isArray(value)) return changed.length > 0 ? Object.assign([...value], Object.fromEntries(changed)) : value;
+  // An instance of a class could write itself in a form of its own: what travels is its members.
+  const prototype: unknown = Object.getPrototypeOf(value);
+  const isPlain = prototype === Object.prototype || prototype === null;
+  if (isPlain && changed.length === 0) return value;
+  return Object.fromEntries([...Object.entries(value), ...changed]);
+}
+
+function isObject(value: unknown): value is object {
+  return typeof value === 'object' && value !== null;
+}
+
 function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+  return isObject(value) && !Array.isArray(value);
 }
 
 function isTaggedBytes(value: object): value is { [WIRE_BASE64_KEY]: string } {
@@ -60,30 +85,6 @@ function isTaggedBytes(value: object): value is { [WIRE_BASE64_KEY]: string } {
     value[WIRE_TYPE_KEY] === UINT8_WIRE_TYPE &&
     WIRE_BASE64_KEY in value &&
     typeof value[WIRE_BASE64_KEY] === 'string'
-  );
-}
-
-function mapMembers(value: object, map: (member: unknown) => unknown): unknown {
-  if (Array.isArray(value)) {
-    let copy: unknown[] | undefined;
-    value.forEach((member: unknown, index) => {
-      const mapped = map(member);
-      if (Object.is(mapped, member)) return;
-      copy ??= [...value];
-      copy[index] = mapped;
-    });
-    return copy ?? value;
-  }
-  const changed = new Map<string, unknown>();
-  for (const [key, member] of Object.entries(value)) {
-    const mapped = map(member);
-    if (!Object.is(mapped, member)) changed.set(key, mapped);
-  }
-  // An instance of a class could write itself in a form of its own: what travels is its members.
-  const prototype: unknown = Object.getPrototypeOf(value);
-  if (changed.size === 0 && (prototype === Object.prototype || prototype === null)) return value;
-  return Object.fromEntries(
-    Object.entries(value).map(([key, member]) => [key, changed.has(key) ? changed.get(key) : member]),
   );
 }
 
