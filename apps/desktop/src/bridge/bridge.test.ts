@@ -1,6 +1,6 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { WsRpcServer } from '@orvik/server-core/transport/server';
 import { RPC_CHANNELS, type RpcChannel } from '@orvik/shared/protocol/channels';
@@ -33,7 +33,10 @@ afterEach(async () => {
   for (const context of browser.contexts()) await context.close();
   for (const server of servers.splice(0)) server.close();
 });
-afterAll(() => browser?.close());
+afterAll(async () => {
+  await browser?.close();
+  rmSync(dirname(pagePath), { recursive: true });
+});
 
 const allChannels = Object.values(RPC_CHANNELS).flatMap((area): RpcChannel[] => Object.values(area));
 
