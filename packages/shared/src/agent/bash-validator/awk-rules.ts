@@ -97,8 +97,7 @@ const UNCLEAR_BEFORE_SLASH = new Set([
 ]);
 
 /** The tokens of a program, or nothing when a "/" or a backslash could be taken in two ways. */
-export function tokenizeAwkSafetySyntax(program: string): AwkToken[] | undefined {
-  const source = program.replace(/\\\r?\n/g, '');
+export function tokenizeAwkSafetySyntax(source: string): AwkToken[] | undefined {
   const tokens: AwkToken[] = [];
   /** For each open parenthesis, whether it holds the condition of a statement. */
   const conditions: boolean[] = [];
@@ -122,7 +121,7 @@ export function tokenizeAwkSafetySyntax(program: string): AwkToken[] | undefined
   while (position < source.length) {
     const rest = source.slice(position);
     let kind: AwkToken['kind'] = 'symbol';
-    let value = /^[ \t\r]+|^#[^\n]*/.exec(rest)?.[0];
+    let value = /^(?:[ \t\r]|\\\r?\n)+|^#[^\n]*/.exec(rest)?.[0];
     if (value !== undefined) {
       position += value.length;
       continue;

@@ -43,10 +43,11 @@ export function getUnsafeSedScriptReason(script: string): string | undefined {
     return match[0];
   };
 
-  for (;;) {
-    take(/^[\s;]+/);
+  for (let isFirst = true; ; isFirst = false) {
+    const separator = take(/^[\s;]+/) ?? '';
     if (rest === '') return undefined;
-    if (take(/^#[^\n]*/) !== undefined) continue;
+    // Anywhere else some versions take a "#" as part of a label and run what follows.
+    if ((isFirst || /[;\n]/.test(separator)) && take(/^#[^\n]*/) !== undefined) continue;
     if (!takeAddresses()) return NOT_PRINT_STYLE;
     take(/^[ \t]*(?:![ \t!]*)?/);
     // A closing brace ends the command before it, so nothing has to separate the two.
@@ -61,7 +62,7 @@ export function getUnsafeSedScriptReason(script: string): string | undefined {
       take(/^:[ \t]*\w+/) ??
       take(/^[btT][ \t]*\w*/) ??
       take(/^v[ \t]*[\d.]*/);
-    if (command === undefined || !/^[ \t]*(?:$|[;\n}#])/.test(rest)) return NOT_PRINT_STYLE;
+    if (command === undefined || !/^[ \t]*(?:$|[;\n}])/.test(rest)) return NOT_PRINT_STYLE;
   }
 
   function takeAddresses(): boolean {

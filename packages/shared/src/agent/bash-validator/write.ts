@@ -68,9 +68,9 @@ function validateQuotedHeredocWrite(command: string): BashWriteValidationResult 
   return { allowed: true, targetPaths: [bare === undefined ? quotedPath(target) : target] };
 }
 
-/** Unquoted, `~name` is another user's home and `=name` (in zsh) a program's path. */
+/** Unquoted, `~name` is another user's home; in zsh `=name` is a program's path and `>!` an operator. */
 function isPlainStart(written: string): boolean {
-  return !/^(?:=|~[^/])/.test(written);
+  return !/^(?:[=!]|~[^/])/.test(written);
 }
 
 /** In quotes `~` is a folder of that name, not the home folder. */
