@@ -23,6 +23,7 @@ export const SESSION_PATH_TOKEN = '{{SESSION_PATH}}';
 const HEADER_CHUNK_BYTES = 8192;
 const PREVIEW_LENGTH = 150;
 const LINE_FEED = 0x0a;
+const PIECE_LENGTH = 1024 * 1024;
 
 const LAST_MESSAGE_ROLES: readonly LastMessageRole[] = ['user', 'assistant', 'plan', 'tool', 'error'];
 
@@ -75,12 +76,27 @@ export function readSessionJsonl(file: string): StoredSession | null {
 
 /** Writes a whole session at once. Running sessions are saved through the persistence queue instead. */
 export function writeSessionJsonl(file: string, session: StoredSession): void {
-  atomicWriteFileSync(file, formatSessionFile(createSessionHeader(session), session.messages, dirname(file)));
+  const pieces = formatSessionFile(createSessionHeader(session), session.messages, dirname(file));
+  atomicWriteFileSync(file, [...pieces].join(''));
 }
 
-/** The text of a session file that lies in `folder`. */
-export function formatSessionFile(header: SessionHeader, messages: readonly StoredMessage[], folder: string): string {
-  return [header, ...messages].map((line) => `${makeSessionPathPortable(JSON.stringify(line), folder)}\n`).join('');
+/**
+ * The text of a session file that lies in `folder`, in pieces: a long transcript takes a while, and whoever writes piece
+ * by piece lets others run in between.
+ */
+export function* formatSessionFile(
+  header: SessionHeader,
+  messages: readonly StoredMessage[],
+  folder: string,
+): Generator<string> {
+  let piece = '';
+  for (const line of [header, ...messages]) {
+    piece += `${makeSessionPathPortable(JSON.stringify(line), folder)}\n`;
+    if (piece.length < PIECE_LENGTH) continue;
+    yield piece;
+    piece = '';
+  }
+  yield piece;
 }
 
 export function createSessionHeader(session: StoredSession): SessionHeader {
@@ -121,9 +137,9 @@ export function copySessionField<Field extends SessionPersistentField>(
 export function makeSessionPathPortable(line: string, folder: string): string {
   if (!folder) return line;
   // A path stands in the line as JSON writes it: with "/", or with its backslashes doubled.
-  return line
-    .replaceAll(jsonText(normalizePath(folder)), SESSION_PATH_TOKEN)
-    .replaceAll(jsonText(folder), SESSION_PATH_TOKEN);
+  const [path, windowsPath] = [jsonText(normalizePath(folder)), jsonText(folder)];
+  const portable = line.replaceAll(path, SESSION_PATH_TOKEN);
+  return windowsPath === path ? portable : portable.replaceAll(windowsPath, SESSION_PATH_TOKEN);
 }
 
 /** Puts the folder that the file lies in now in place of the token. */

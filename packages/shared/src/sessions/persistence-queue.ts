@@ -212,11 +212,10 @@ async function writePending(slot: SessionSlot): Promise<void> {
         `[PersistenceQueue] Session ${sessionId} metadata mismatch detected (${outcome}, previousSig=${signature?.slice(0, 12) ?? '<none>'})`,
       );
     }
-    const text = formatSessionFile(header, session.messages, folder);
     // Before the file changes: whoever watches it compares the two.
     slot.signature = getHeaderMetadataSignature(header);
     slot.written = { file: getSharedMetadata(header), memory: getSharedMetadata(local) };
-    await replaceFile(file, text);
+    await replaceFile(file, formatSessionFile(header, session.messages, folder));
     if (slot.unsaved === session) slot.unsaved = undefined;
     debug(`[PersistenceQueue] Wrote session ${sessionId}`);
   } catch (error) {

@@ -3,13 +3,13 @@ import { existsSync } from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
 
 /** Puts a whole new text in a file's place: after a crash at any moment, the old or the new text is there. */
-export async function replaceFile(target: string, text: string): Promise<void> {
+export async function replaceFile(target: string, text: Iterable<string>): Promise<void> {
   const temporary = `${target}.${uniquePart()}.tmp`;
   await writeTemporaryFile(temporary, text);
   await replaceFileRecoverably(temporary, target);
 }
 
-export async function writeTemporaryFile(file: string, text: string): Promise<void> {
+export async function writeTemporaryFile(file: string, text: Iterable<string>): Promise<void> {
   // Exclusive: another process may write the same session.
   const handle = await open(file, 'wx', 0o600);
   try {
