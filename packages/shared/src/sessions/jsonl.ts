@@ -193,7 +193,6 @@ export function messageToStored(message: Message): StoredMessage {
   return { ...fields, type: role };
 }
 
-/** @contract */
 export function storedToMessage(stored: StoredMessage): Message {
   const { type, ...fields } = stored;
   return { ...fields, role: type, timestamp: stored.timestamp ?? Date.now() };

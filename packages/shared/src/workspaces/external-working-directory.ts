@@ -13,7 +13,6 @@ import { expandPath } from '../utils/paths.ts';
 /**
  * In an isolated development instance, names the one folder outside the development root in which the workspace's agents
  * may work. Agents must not write it.
- * @contract
  */
 export const AUTHORIZATION_FILE = '.quenlow-external-working-directory.json';
 
@@ -43,10 +42,7 @@ export function readAuthorization(workspaceRootPath: string): ExternalWorkingDir
   }
 }
 
-/**
- * Records the user's choice and returns the folder's canonical path.
- * @contract
- */
+/** Records the user's choice and returns the folder's canonical path. */
 export function authorizeQuenlowExternalWorkingDirectory(workspaceRootPath: string, candidate: string): string {
   if (!isQuenlowSafeDev()) return canonicalizeExistingWorkingDirectory(candidate);
   assertQuenlowManagedPath(workspaceRootPath);
@@ -111,10 +107,7 @@ export function assertQuenlowWorkingDirectoryAllowed(workspaceRootPath: string, 
   return path;
 }
 
-/**
- * The workspace for which a folder was chosen before.
- * @contract
- */
+/** The workspace for which a folder was chosen before. */
 export function findWorkspaceByQuenlowExternalWorkingDirectory<Workspace extends { rootPath: string }>(
   workspaces: readonly Workspace[],
   candidate: string,
@@ -136,10 +129,7 @@ export function assertQuenlowChildWorkingDirectory(parent: string, child: string
   return path;
 }
 
-/**
- * Where a session works that another one starts; "none" stands for no working directory at all.
- * @contract
- */
+/** Where a session works that another one starts; "none" stands for no working directory at all. */
 export function resolveQuenlowSpawnWorkingDirectory(
   workspaceRootPath: string,
   parent: string | undefined,
