@@ -1,0 +1,503 @@
+import type {
+  SDKAPIRetryMessage,
+  SDKAssistantMessage,
+  SDKMessage,
+  SDKPartialAssistantMessage,
+  SDKResultMessage,
+  SDKTaskStartedMessage,
+  SDKToolProgressMessage,
+  SDKUserMessage,
+  SDKUserMessageReplay,
+} from '@anthropic-ai/claude-agent-sdk';
+import type { InterceptorPort } from '../../../ports/interceptor.ts';
+import { extractToolResults, extractToolStarts, ToolIndex } from '../../tool-matching.ts';
+import { type ContextUsageSnapshot, contextAfterCompaction, contextFromClaude } from '../../usage.ts';
+import { BaseEventAdapter } from '../base-event-adapter.ts';
+import type { AgentEvent, TurnUsage } from '../events.ts';
+import { classifyClaudeTaskNotification, classifyClaudeTaskProgress } from './task-notices.ts';
+
+interface ClaudeEventAdapterOptions {
+  onDebug?: ((line: string) => void) | undefined;
+  /** The event for an error code of the SDK. */
+  mapSDKError: (code: string) => Promise<AgentEvent>;
+  /**
+   * The credentials were refused, the error event is on its way, and the executable goes on repeating the request for
+   * minutes: interrupt the turn. Comes at most once a turn.
+   */
+  onAuthenticationFailed: () => void;
+  toolMetadata: InterceptorPort['toolMetadataStore'];
+}
+
+/** Work that the session's own agent has started. */
+interface MainAgentTask {
+  toolUseId: string;
+  taskType: string | undefined;
+  description: string | undefined;
+  /** Its tool call still waits for it. */
+  isForeground: boolean;
+  announced: boolean;
+}
+
+interface InputUsage {
+  inputTokens: number;
+  cacheReadTokens: number;
+  cacheCreationTokens: number;
+}
+
+/** What is forgotten when the next turn starts. */
+interface TurnState {
+  toolIndex: ToolIndex;
+  emittedToolStarts: Set<string>;
+  /** Text that waits to be known as an answer or as the words before a tool call. */
+  pendingText: { messageId: string; text: string } | undefined;
+  lastInput: InputUsage | undefined;
+  manualCompaction: 'none' | 'requested' | 'done';
+  authenticationFailed: boolean;
+}
+
+const MAX_TOP_LEVEL_TOOL_USES = 2000;
+const MAX_MAIN_AGENT_TASKS = 500;
+
+const DETACHED_TOOL_CALL_RESULT =
+  'Still running in the background — the result goes straight to the agent when it finishes.';
+
+const DEFAULT_WINDOWS_SKILLS_DIR = 'C:\\ProgramData\\ClaudeCode\\.claude\\skills';
+
+/**
+ * Turns the messages of the Claude agent SDK into agent events. One adapter serves an agent for life; each message of
+ * a turn goes through `adapt`, in order.
+ * @contract
+ */
+export class ClaudeEventAdapter extends BaseEventAdapter {
+  /** How full the context is, as last heard. */
+  contextUsage: ContextUsageSnapshot | undefined;
+  /** Names of the tools that the agent has. */
+  sdkTools: readonly string[] = [];
+  readonly #options: ClaudeEventAdapterOptions;
+  #turn = newTurn();
+  #contextWindow: number | undefined;
+  readonly #topLevelToolUses = new Set<string>();
+  readonly #mainAgentTasks = new Map<string, MainAgentTask>();
+
+  constructor(options: ClaudeEventAdapterOptions) {
+    super('claude-adapter');
+    this.#options = options;
+  }
+
+  protected override onTurnStart(): void {
+    this.#turn = newTurn();
+  }
+
+  /** The turn that has just started is the command "/compact". */
+  expectManualCompaction(): void {
+    this.#turn.manualCompaction = 'requested';
+  }
+
+  get isManualCompactionRequested(): boolean {
+    return this.#turn.manualCompaction !== 'none';
+  }
+
+  /** The tool calls of the running turn. */
+  get toolIndex(): ToolIndex {
+    return this.#turn.toolIndex;
+  }
+
+  /** Whether work was started by the session's own agent and not by one of its sub-agents. */
+  wasLaunchedByMainAgent(taskId: string, toolUseId?: string): boolean {
+    return toolUseId ? this.#topLevelToolUses.has(toolUseId) : this.#mainAgentTasks.has(taskId);
+  }
+
+  /** Text that the end of the stream has left over. */
+  flushPending(): AgentEvent | undefined {
+    return this.#completeText(false);
+  }
+
+  async adapt(message: SDKMessage): Promise<AgentEvent[]> {
+    if (message.type !== 'stream_event') this.#options.onDebug?.(`SDK message: ${message.type}`);
+    switch (message.type) {
+      case 'assistant':
+        if (message.error) return [await this.#options.mapSDKError(message.error)];
+        return isReplay(message) ? [] : this.#adaptAssistant(message);
+      case 'stream_event':
+        return this.#adaptStreamEvent(message);
+      case 'user':
+        return isReplay(message) ? [] : this.#adaptUser(message);
+      case 'tool_progress':
+        return this.#adaptToolProgress(message);
+      case 'result':
+        return this.#adaptResult(message);
+      case 'system':
+        return this.#adaptSystem(message);
+      case 'auth_status':
+        if (!message.error) return [];
+        return [{ type: 'error', message: `Auth error: ${message.error}. Try running /auth to re-authenticate.` }];
+      default:
+        this.#options.onDebug?.(`Unhandled SDK message type: ${message.type}`);
+        return [];
+    }
+  }
+
+  get #turnId(): string | undefined {
+    return this.currentTurnId || undefined;
+  }
+
+  #adaptAssistant(message: SDKAssistantMessage): AgentEvent[] {
+    const { id: messageId, content } = message.message;
+    const parentToolUseId = message.parent_tool_use_id || undefined;
+    const calls = content.filter((block) => block.type === 'tool_use');
+    const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+    const starts = this.#startTools(calls, parentToolUseId);
+
+    if (parentToolUseId) {
+      // A sub-agent's text comes whole, in between the session's own: it must neither replace that nor pass for it.
+      if (!text) return starts;
+      return [...starts, { type: 'text_complete', text, isIntermediate: true, turnId: messageId, parentToolUseId }];
+    }
+
+    for (const { id } of calls) addBounded(this.#topLevelToolUses, id, MAX_TOP_LEVEL_TOOL_USES);
+    if (text) {
+      // The executable sends each block of a message on its own.
+      const pending = this.#turn.pendingText;
+      const before = pending?.messageId === messageId ? pending.text : '';
+      this.#turn.pendingText = { messageId, text: before + text };
+    }
+    return [...this.#readUsage(message), ...starts];
+  }
+
+  #readUsage({ message, context_usage }: SDKAssistantMessage): AgentEvent[] {
+    const events: AgentEvent[] = [];
+    const report = (contextUsage: ContextUsageSnapshot | undefined) => {
+      if (!contextUsage) return;
+      this.contextUsage = contextUsage;
+      events.push({ type: 'context_usage', contextUsage });
+    };
+    const exact = contextFromClaude(context_usage);
+    report(exact);
+    const { usage } = message;
+    if (!usage) return events;
+
+    this.#turn.lastInput = inputUsage(usage);
+    const inputTokens = totalInput(this.#turn.lastInput);
+    events.push({ type: 'usage_update', usage: { inputTokens, contextWindow: this.#contextWindow } });
+    if (exact || this.isManualCompactionRequested) return events;
+    report(
+      contextFromClaude({
+        totalTokens: inputTokens + (usage.output_tokens ?? 0),
+        rawMaxTokens: this.contextUsage?.limitTokens ?? this.#contextWindow,
+        isAutoCompactEnabled: this.contextUsage?.limitKind === 'compaction',
+      }),
+    );
+    return events;
+  }
+
+  #adaptStreamEvent({ event, parent_tool_use_id }: SDKPartialAssistantMessage): AgentEvent[] {
+    const parentToolUseId = parent_tool_use_id || undefined;
+    switch (event.type) {
+      case 'message_start':
+        if (!parentToolUseId && event.message.id) this.currentTurnId = event.message.id;
+        return [];
+      case 'message_delta': {
+        const completed = parentToolUseId ? undefined : this.#completeText(event.delta.stop_reason === 'tool_use');
+        return completed ? [completed] : [];
+      }
+      case 'content_block_delta':
+        if (event.delta.type !== 'text_delta') return [];
+        return [{ type: 'text_delta', text: event.delta.text, turnId: this.#turnId, parentToolUseId }];
+      case 'content_block_start':
+        return event.content_block.type === 'tool_use' ? this.#startTools([event.content_block], parentToolUseId) : [];
+      default:
+        return [];
+    }
+  }
+
+  #adaptUser(message: SDKUserMessage): AgentEvent[] {
+    const { content } = message.message;
+    const results =
+      typeof content === 'string' ? [] : content.flatMap((block) => (block.type === 'tool_result' ? [block] : []));
+    const events = extractToolResults(results, message.tool_use_result, {
+      index: this.#turn.toolIndex,
+      turnId: this.#turnId,
+      parentToolUseId: message.parent_tool_use_id || undefined,
+    });
+    if (!isDetached(message.tool_use_result)) return events;
+    return events.map((event) =>
+      event.type === 'tool_result' ? { ...event, result: DETACHED_TOOL_CALL_RESULT, isError: false } : event,
+    );
+  }
+
+  #adaptToolProgress(message: SDKToolProgressMessage): AgentEvent[] {
+    const { tool_use_id: id, tool_name: name, elapsed_time_seconds: elapsedSeconds } = message;
+    const parentToolUseId = message.parent_tool_use_id || undefined;
+    const events: AgentEvent[] = [];
+    if (elapsedSeconds !== undefined) {
+      events.push({ type: 'task_progress', toolUseId: parentToolUseId ?? id, elapsedSeconds, turnId: this.#turnId });
+    }
+    const heartbeatOf = /^(.*)-heartbeat-\d+$/s.exec(id)?.[1];
+    const isHeartbeat = heartbeatOf !== undefined && (!parentToolUseId || heartbeatOf === parentToolUseId);
+    // The only news of a call inside a sub-agent may be that it runs.
+    if (!isHeartbeat && !this.#turn.emittedToolStarts.has(id)) {
+      events.push(...this.#startTools([{ id, name, input: {} }], parentToolUseId));
+    }
+    return events;
+  }
+
+  #adaptResult(message: SDKResultMessage): AgentEvent[] {
+    const errors = message.subtype === 'success' ? undefined : message.errors;
+    this.log.info(`result message: subtype=${message.subtype}, errors=${JSON.stringify(errors) ?? 'none'}`);
+
+    const events: AgentEvent[] = [];
+    const isSuccess = message.subtype === 'success' && !message.is_error;
+    if (this.#turn.manualCompaction === 'done' && isSuccess) {
+      events.push({ type: 'info', message: 'Compacted Conversation', compactionTrigger: 'manual' });
+    } else if (this.isManualCompactionRequested) {
+      events.push({ type: 'compaction_failed' });
+    }
+    // A turn that was interrupted ends in an error of which only the executable's makers have any use.
+    const wasInterrupted =
+      message.terminal_reason === 'aborted_streaming' || message.terminal_reason === 'aborted_tools';
+    if (message.subtype !== 'success' && !wasInterrupted) {
+      const text = errors?.join(', ') ?? 'Query failed';
+      events.push(buildWindowsSkillsDirError(text) ?? { type: 'error', message: text });
+    }
+    events.push({ type: 'complete', usage: this.#turnUsage(message) });
+    return events;
+  }
+
+  #turnUsage({ subtype, usage, modelUsage = {}, total_cost_usd: totalCost }: SDKResultMessage): TurnUsage {
+    const models = Object.values(modelUsage);
+    const contextWindow = models[0]?.contextWindow || undefined;
+    if (contextWindow) this.#contextWindow = contextWindow;
+    const input = this.#turn.lastInput ?? inputUsage(usage);
+    const turnUsage: TurnUsage = {
+      inputTokens: totalInput(input),
+      outputTokens: usage.output_tokens,
+      cacheReadTokens: input.cacheReadTokens,
+      cacheCreationTokens: input.cacheCreationTokens,
+      costUsd: totalCost,
+      contextWindow,
+    };
+    if (models.length === 0) {
+      return totalCost > 0 || subtype === 'success' ? { ...turnUsage, cumulativeCostUsd: totalCost } : turnUsage;
+    }
+
+    const sum = (
+      field: 'inputTokens' | 'outputTokens' | 'cacheReadInputTokens' | 'cacheCreationInputTokens' | 'costUSD',
+    ) => models.reduce((total, model) => total + (model[field] ?? 0), 0);
+    const cacheReads = sum('cacheReadInputTokens');
+    const cacheCreations = sum('cacheCreationInputTokens');
+    return {
+      ...turnUsage,
+      costUsd: sum('costUSD'),
+      cumulativeInputTokens: sum('inputTokens') + cacheReads + cacheCreations,
+      cumulativeOutputTokens: sum('outputTokens'),
+      cumulativeCacheReadTokens: cacheReads,
+      cumulativeCacheCreationTokens: cacheCreations,
+      cumulativeCostUsd: sum('costUSD'),
+    };
+  }
+
+  async #adaptSystem(message: Extract<SDKMessage, { type: 'system' }>): Promise<AgentEvent[]> {
+    switch (message.subtype) {
+      case 'init':
+        this.sdkTools = message.tools;
+        this.#options.onDebug?.(`SDK init: captured ${message.tools.length} tools`);
+        return [];
+      case 'compact_boundary':
+        return this.#adaptCompaction(message.compact_metadata);
+      case 'status':
+        return message.status === 'compacting' ? [{ type: 'status', message: 'Compacting conversation...' }] : [];
+      case 'api_retry':
+        return this.#adaptRetry(message);
+      case 'task_notification':
+        return this.#adaptTaskNotification(message);
+      case 'task_progress': {
+        const activity = classifyClaudeTaskProgress(message);
+        if (!activity || !this.wasLaunchedByMainAgent(activity.taskId, activity.toolUseId)) return [];
+        return [{ type: 'task_activity', ...activity, turnId: this.#turnId }];
+      }
+      case 'task_started':
+        return this.#adaptTaskStarted(message);
+      case 'task_updated':
+        return message.patch.is_backgrounded ? this.#announceTask(message.task_id) : [];
+      default:
+        return [];
+    }
+  }
+
+  #adaptCompaction({ trigger, post_tokens }: { trigger: 'manual' | 'auto'; post_tokens?: number }): AgentEvent[] {
+    this.contextUsage = contextAfterCompaction(post_tokens, this.contextUsage);
+    const usage: AgentEvent = { type: 'context_usage', contextUsage: this.contextUsage };
+    if (this.isManualCompactionRequested && trigger === 'manual') {
+      // Reported once the turn has ended well: a plan may wait for it.
+      this.#turn.manualCompaction = 'done';
+      return [usage];
+    }
+    return [usage, { type: 'info', message: 'Compacted Conversation', compactionTrigger: 'auto' }];
+  }
+
+  async #adaptRetry(message: SDKAPIRetryMessage): Promise<AgentEvent[]> {
+    if (message.error !== 'authentication_failed') return [{ type: 'status', message: describeRetry(message) }];
+    if (this.#turn.authenticationFailed) return [];
+    this.#turn.authenticationFailed = true;
+    const failure = await this.#options.mapSDKError(message.error);
+    this.#options.onAuthenticationFailed();
+    return [failure];
+  }
+
+  #adaptTaskNotification(message: SDKMessage): AgentEvent[] {
+    const classification = classifyClaudeTaskNotification(message);
+    if (classification.kind !== 'valid') {
+      this.#options.onDebug?.('[EventAdapter] task_notification missing task_id, skipping');
+      return [];
+    }
+    const { notification } = classification;
+    const { taskId, toolUseId } = notification;
+    // Its tool call gives the result; nobody knows it as background work.
+    if (this.#mainAgentTasks.get(taskId)?.isForeground) return [];
+    const launchedHere = this.wasLaunchedByMainAgent(taskId, toolUseId);
+    return [{ type: 'task_completed', ...notification, turnId: this.#turnId, launchedHere }];
+  }
+
+  #adaptTaskStarted(message: SDKTaskStartedMessage): AgentEvent[] {
+    const { task_id: taskId, tool_use_id: toolUseId, is_backgrounded: isBackgrounded } = message;
+    if (!toolUseId || !this.#topLevelToolUses.has(toolUseId)) return [];
+    this.#mainAgentTasks.set(taskId, {
+      toolUseId,
+      taskType: message.task_type,
+      description: message.description || undefined,
+      isForeground: isBackgrounded === false,
+      announced: false,
+    });
+    dropOldest(this.#mainAgentTasks, MAX_MAIN_AGENT_TASKS);
+    return isBackgrounded ? this.#announceTask(taskId) : [];
+  }
+
+  /** Reports once that a task runs in the background. */
+  #announceTask(taskId: string): AgentEvent[] {
+    const task = this.#mainAgentTasks.get(taskId);
+    if (!task || task.announced) return [];
+    task.announced = true;
+    task.isForeground = false;
+    const { toolUseId, taskType } = task;
+    // The result of their tool call reports these.
+    if (taskType === 'local_agent' || taskType === 'local_workflow') return [];
+
+    const { _intent, description, command } = this.#turn.toolIndex.get(toolUseId)?.input ?? {};
+    const intent = [task.description, _intent, description].find((text) => typeof text === 'string');
+    const common = { toolUseId, turnId: this.#turnId, intent };
+    return taskType === 'local_bash'
+      ? [
+          {
+            type: 'shell_backgrounded',
+            ...common,
+            shellId: taskId,
+            command: typeof command === 'string' ? command : undefined,
+          },
+        ]
+      : [{ type: 'task_backgrounded', ...common, taskId, kind: 'task' }];
+  }
+
+  #startTools(blocks: readonly { id: string; name: string; input: unknown }[], parentToolUseId?: string): AgentEvent[] {
+    const calls = blocks.map(({ id, name, input }) => ({ id, name, input: isRecord(input) ? input : {} }));
+    return extractToolStarts(calls, {
+      index: this.#turn.toolIndex,
+      emittedStarts: this.#turn.emittedToolStarts,
+      turnId: this.#turnId,
+      parentToolUseId,
+      lookUpMetadata: (toolUseId) => this.#options.toolMetadata.get(toolUseId, this.sessionDir),
+    });
+  }
+
+  #completeText(isIntermediate: boolean): AgentEvent | undefined {
+    const text = this.#turn.pendingText?.text;
+    this.#turn.pendingText = undefined;
+    return text ? { type: 'text_complete', text, isIntermediate, turnId: this.#turnId } : undefined;
+  }
+}
+
+/**
+ * On Windows the executable fails over a folder that its installation may lack. Undefined for any other text.
+ * @contract
+ */
+export function buildWindowsSkillsDirError(text: string): AgentEvent | undefined {
+  if (!text.includes('ENOENT') || !text.includes('skills')) return undefined;
+  const path = /scandir\s+'([^']+)'/.exec(text)?.[1] ?? DEFAULT_WINDOWS_SKILLS_DIR;
+  return {
+    type: 'typed_error',
+    error: {
+      code: 'unknown_error',
+      title: 'Windows Setup Required',
+      message: `The SDK requires a directory that doesn't exist: ${path} — Create this folder in File Explorer, then restart the app.`,
+      details: ['PowerShell (run as Administrator):', `New-Item -ItemType Directory -Force -Path "${path}"`],
+      actions: [],
+      canRetry: true,
+      originalError: text,
+    },
+  };
+}
+
+function newTurn(): TurnState {
+  return {
+    toolIndex: new ToolIndex(),
+    emittedToolStarts: new Set(),
+    pendingText: undefined,
+    lastInput: undefined,
+    manualCompaction: 'none',
+    authenticationFailed: false,
+  };
+}
+
+/** Why the user waits, and how long. */
+function describeRetry({ error, error_status, attempt, max_retries, retry_delay_ms }: SDKAPIRetryMessage): string {
+  const reasons: Partial<Record<SDKAPIRetryMessage['error'], string>> = {
+    rate_limit: 'Rate limit reached',
+    overloaded: 'The AI provider is overloaded',
+    server_error: 'The AI provider has a problem',
+  };
+  const reason = reasons[error] ?? (error_status === null ? 'Connection to the AI provider failed' : 'Request failed');
+  const seconds = Math.ceil(retry_delay_ms / 1000);
+  const delay = seconds < 120 ? `${seconds} s` : `${Math.ceil(seconds / 60)} min`;
+  return `${reason}. Trying again in ${delay} (${attempt} of ${max_retries})...`;
+}
+
+function inputUsage(usage: {
+  input_tokens: number;
+  cache_read_input_tokens?: number | null;
+  cache_creation_input_tokens?: number | null;
+}): InputUsage {
+  return {
+    inputTokens: usage.input_tokens,
+    cacheReadTokens: usage.cache_read_input_tokens ?? 0,
+    cacheCreationTokens: usage.cache_creation_input_tokens ?? 0,
+  };
+}
+
+function totalInput({ inputTokens, cacheReadTokens, cacheCreationTokens }: InputUsage): number {
+  return inputTokens + cacheReadTokens + cacheCreationTokens;
+}
+
+/** The message was said in an earlier run and is only repeated. */
+function isReplay(message: SDKAssistantMessage | SDKUserMessage | SDKUserMessageReplay): boolean {
+  return 'isReplay' in message && message.isReplay === true;
+}
+
+/** The call goes on while the turn does. */
+function isDetached(toolUseResult: unknown): boolean {
+  return isRecord(toolUseResult) && toolUseResult.detachedToolCall === true;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+function addBounded(set: Set<string>, id: string, limit: number): void {
+  set.add(id);
+  dropOldest(set, limit);
+}
+
+function dropOldest(collection: Set<string> | Map<string, unknown>, limit: number): void {
+  for (const key of collection.keys()) {
+    if (collection.size <= limit) return;
+    collection.delete(key);
+  }
+}
