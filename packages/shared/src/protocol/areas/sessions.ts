@@ -1,5 +1,6 @@
 import type { PendingPlanExecution } from '../../sessions/types.ts';
 import type { FileAttachment } from '../../utils/files.ts';
+import type { BackgroundTaskOutput } from '../background-tasks.ts';
 import type { CredentialInputResponse, PermissionModeState, StoredAttachment } from '../messages.ts';
 import type { SessionEvent } from '../session-events.ts';
 import type {
@@ -34,6 +35,7 @@ export interface SessionRequests {
   'sessions:cancel': (sessionId: string, silent?: boolean) => void;
   'sessions:killShell': (sessionId: string, shellId: string) => Outcome;
   'sessions:stopBackgroundTask': (sessionId: string, taskId: string) => Outcome;
+  'sessions:getBackgroundTaskOutput': (sessionId: string, taskId: string, kind: string) => BackgroundTaskOutput | null;
   'sessions:respondToPermission': (
     sessionId: string,
     requestId: string,
