@@ -346,9 +346,7 @@ function findWrapperMistake(command: string, inner: string): string | undefined 
 /** What bash would run of the text, if it ran any of it, must be harmless too. */
 function findBashMistake(command: string, patterns: readonly CompiledBashPattern[]): string | undefined {
   const writers = { regex: /^(?:out-file|set-content|add-content)\b/i, source: 'writers' };
-  // A text with blanks piped into the writer names no program.
-  const texts = { regex: /^[^/\\]*\s[^/\\]*$/, source: 'texts' };
-  const result = validateAsPowerShellInBash(command, [...patterns, writers, texts]);
+  const result = validateAsPowerShellInBash(command, [...patterns, writers]);
   if (result.allowed) return undefined;
   return 'error' in result.reason ? result.reason.error : result.reason.explanation;
 }

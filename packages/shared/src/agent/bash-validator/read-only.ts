@@ -26,12 +26,12 @@ export const NOT_IN_ALLOWLIST = 'Command is not in the read-only allowlist';
 
 /** Whether every command of the text only reads. What passes here runs without anybody being asked. */
 export function validateBashCommand(command: string, patterns: readonly CompiledBashPattern[]): BashValidationResult {
-  return judge(command, { patterns, variables: 'refused' });
+  return judge(command, { patterns, writtenFor: 'bash' });
 }
 
 /**
  * The same for text that was written for PowerShell but that the Bash tool will hand to bash: command names match in
- * any letter case, and PowerShell's variables may stand where their value cannot become an option that matters.
+ * any letter case, and what bash could not run anyway may stand.
  */
 export function validateAsPowerShellInBash(
   command: string,
@@ -41,12 +41,12 @@ export function validateAsPowerShellInBash(
     ...pattern,
     regex: new RegExp(pattern.regex.source, pattern.regex.flags.replace('i', '').concat('i')),
   }));
-  return judge(command, { patterns: anyCase, variables: 'accepted' });
+  return judge(command, { patterns: anyCase, writtenFor: 'powershell' });
 }
 
 interface Rules {
   patterns: readonly CompiledBashPattern[];
-  variables: 'refused' | 'accepted';
+  writtenFor: 'bash' | 'powershell';
 }
 
 function judge(command: string, rules: Rules): BashValidationResult {
@@ -123,7 +123,7 @@ function findCommandReason(command: BashSimpleCommand, rules: Rules): BashValida
           },
     ) ??
     firstReason(command.suffix, (item) =>
-      item.type === 'redirect' ? findRedirectReason(item, rules) : findArgumentReason(item, rules),
+      item.type === 'redirect' ? findRedirectReason(item, rules) : findExpansion(item),
     );
   if (reason) return reason;
 
@@ -132,12 +132,9 @@ function findCommandReason(command: BashSimpleCommand, rules: Rules): BashValida
   const unsafe = getUnsafeCommandReason(words);
   if (unsafe) return { type: 'unsafe_command', command: text, explanation: unsafe };
   if (rules.patterns.some((pattern) => allowsCommand(pattern, name?.text ?? '', text))) return undefined;
+  // PowerShell prints a text that stands alone; bash looks for a program of that name, and none has blanks in it.
+  if (rules.writtenFor === 'powershell' && words.length === 1 && /^[^/\\]*\s[^/\\]*$/.test(text)) return undefined;
   return { type: 'unsafe_command', command: text, explanation: NOT_IN_ALLOWLIST };
-}
-
-function findArgumentReason(word: BashWord, rules: Rules): BashValidationReason | undefined {
-  const isPlainVariable = word.expansions.every(({ kind, name }) => kind === 'parameter' && name !== undefined);
-  return rules.variables === 'accepted' && isPlainVariable ? undefined : findExpansion(word);
 }
 
 /** The first part of a word that makes it depend on other commands, on variables or on the shell's own rewriting. */
@@ -181,7 +178,7 @@ const REDIRECT_EXPLANATIONS: Record<string, string> = {
 
 function findRedirectReason(redirect: BashRedirect, rules: Rules): BashValidationReason | undefined {
   const { op, file } = redirect;
-  if (isRedirectSafe(redirect) || (rules.variables === 'accepted' && file?.text.toLowerCase() === '$null')) {
+  if (isRedirectSafe(redirect) || (rules.writtenFor === 'powershell' && file?.text.toLowerCase() === '$null')) {
     return undefined;
   }
   const explanation = REDIRECT_EXPLANATIONS[op] ?? `redirect operator "${op}" modifies file I/O`;
