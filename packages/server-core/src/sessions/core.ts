@@ -210,6 +210,13 @@ export class SessionCore {
     }
   }
 
+  /** Saves the session and settles when it is on disk. */
+  async saveNow(session: ManagedSession): Promise<void> {
+    this.persistSession(session);
+    if (session.transcriptUnreadable) throw new Error(`The file of session ${session.id} can't be read`);
+    await this.flushSession(session.id);
+  }
+
   /**
    * Changes fields in memory and in the newest state of the file, which never loses a transcript that still waits to be
    * saved, and settles when it is on disk. For small changes of sessions whose transcript may not be loaded.

@@ -15,6 +15,7 @@ import type { Workspace } from '@orvik/shared/config/stored-config';
 import { listLabels } from '@orvik/shared/labels/storage';
 import type { LabelNode } from '@orvik/shared/labels/types';
 import type { Message, StoredAttachment } from '@orvik/shared/protocol/messages';
+import { setLiveSessionEditor } from '@orvik/shared/sessions/change-sessions';
 import { copySessionField, storedToMessage } from '@orvik/shared/sessions/jsonl';
 import { getSessionFilePath } from '@orvik/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@orvik/shared/sessions/persistence-queue';
@@ -25,12 +26,15 @@ import { setLargeResultFilter } from '@orvik/shared/utils/large-response';
 import { loadWorkspaceConfig } from '@orvik/shared/workspaces/storage';
 import { canonicalLabels } from './broadcasts.ts';
 import type { SessionCore } from './core.ts';
+import { createLiveSessionEditor } from './live-edits.ts';
 import { createManagedSession, isAttendedSession, type ManagedSession, type QueuedMessage } from './managed-session.ts';
+import { pickExternalMetadata, setupConfigWatcher } from './workspace-watch.ts';
 
 /** Brings the configuration up to date and every session into memory. Nothing is loaded when a step before fails. */
 export async function initialize(core: SessionCore): Promise<void> {
   try {
     const { decisions } = core.ports;
+    setLiveSessionEditor(createLiveSessionEditor(core));
     setLargeResultFilter(decisions.buildLargeResultFilter({ log: (line) => core.log.info(line) }));
     setGuardedModeActiveResolver((sessionId) => {
       const session = core.sessions.get(sessionId ?? '');
@@ -39,6 +43,8 @@ export async function initialize(core: SessionCore): Promise<void> {
     migrateLegacyLlmConnectionsConfig();
     migrateOrphanedDefaultConnections();
     await migrateLegacyCredentials();
+    // Before the sessions: the automations must know their state to see later changes of it.
+    for (const workspace of getWorkspaces()) setupConfigWatcher(core, workspace.rootPath, workspace.id);
     loadSessionsFromDisk(core);
     core.initGate.resolve();
   } catch (error) {
@@ -196,6 +202,7 @@ function buildSession(
     session.llmConnection = undefined;
     session.connectionLocked = false;
   }
+  session.fileMetadata = pickExternalMetadata(session);
   return session;
 }
 
@@ -223,6 +230,7 @@ function refresh(session: ManagedSession, loaded: ManagedSession): void {
   for (const field of SESSION_PERSISTENT_FIELDS) copySessionField(loaded, session, field);
   const { preview, messageCount, lastMessageRole, lastFinalMessageId, tokenUsage, workspace } = loaded;
   Object.assign(session, { preview, messageCount, lastMessageRole, lastFinalMessageId, tokenUsage, workspace });
+  session.fileMetadata = loaded.fileMetadata;
   session.messages = [];
   session.messagesLoaded = false;
 }

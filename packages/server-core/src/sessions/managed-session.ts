@@ -49,6 +49,8 @@ export interface ManagedSession extends PersistentState {
   isProcessing: boolean;
   /** Raised by every turn start; a wait that finds another number has been overtaken. */
   processingGeneration: number;
+  /** The turn has reached its agent: only from then on can it be steered or has the agent anything to stop. */
+  isChatting?: boolean | undefined;
   messageQueue: QueuedMessage[];
   stopRequested?: boolean | undefined;
   /** Raised by every stop. */
@@ -86,8 +88,10 @@ export interface ManagedSession extends PersistentState {
   pendingAuthRequestId?: string | undefined;
 
   // Metadata
-  /** An outside edit of the header, held back until the session is idle: only the fields that it changed. */
-  pendingExternalMetadata?: Partial<SessionHeader> | undefined;
+  /** What the header last said on disk: a later edit is told from an old state by it. */
+  fileMetadata?: ExternalMetadata | undefined;
+  /** Outside edits of the header, held back until the session's turn ends: only the fields that they changed. */
+  pendingExternalMetadata?: ExternalMetadata | undefined;
   /** Until then outside edits of the header are held back. */
   _metadataWriteGuardUntil?: number | undefined;
   /** The last title that was set automatically. */
@@ -109,6 +113,11 @@ export interface ManagedSession extends PersistentState {
   branchContextStrategy?: 'sdk-fork' | 'seeded-fresh-session' | undefined;
   branchSeedApplied?: boolean | undefined;
 }
+
+/** Fields of a session's file that others may change too. A field that is there without a value was removed. */
+export type ExternalMetadata = Partial<
+  Pick<SessionFields, 'labels' | 'isFlagged' | 'sessionStatus' | 'name' | 'projectId' | 'kanbanColumn'>
+>;
 
 /** A message that waits for the running turn to end, with all that `sendMessage` needs to send it later. */
 export interface QueuedMessage {

@@ -5,6 +5,7 @@ import {
   getHeaderMetadataSignature,
   getSharedMetadata,
   mergeHeaderWithExternalMetadata,
+  type SharedMetadata,
   type WrittenMetadata,
 } from './header-metadata.ts';
 import { createSessionHeader, formatSessionFile, readSessionHeader, readSessionJsonl } from './jsonl.ts';
@@ -81,6 +82,15 @@ export class SessionPersistenceQueue {
     if (!waiting) slot.written = { file: getSharedMetadata(newest), memory: getSharedMetadata(newest) };
     this.enqueue(changed);
     return true;
+  }
+
+  /**
+   * Another writer's header has been seen. The next write keeps its values only where this process has not changed its
+   * own since the last one.
+   */
+  noteForeignHeader(workspaceRootPath: string, sessionId: string, header: SharedMetadata): void {
+    const slot = this.#slot(workspaceRootPath, sessionId);
+    if (slot.written) slot.written = { ...slot.written, file: getSharedMetadata(header) };
   }
 
   /** Writes what waits, and settles when the file is up to date; fails with what went wrong since the last flush. */
