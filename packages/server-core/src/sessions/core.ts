@@ -1,4 +1,5 @@
 import type { CreateAgent } from '@orvik/shared/agent/backend/factory';
+import type { AgentBackend } from '@orvik/shared/agent/backend/types';
 import type { AutomationSystem } from '@orvik/shared/ports/automations';
 import type { BrowserPaneManager } from '@orvik/shared/ports/browser-panes';
 import type { MessagingPort } from '@orvik/shared/ports/messaging';
@@ -62,6 +63,8 @@ export interface PendingPermissionRequest {
   sessionId: string;
   type: PermissionRequest['type'];
   commandHash?: string | undefined;
+  /** Set once the user was asked: who waits for the answer, and the session's `stopEpoch` then. */
+  prompt?: { agent: AgentBackend | null; stopEpoch: number | undefined } | undefined;
 }
 
 export interface AdminRememberApproval {
@@ -116,6 +119,8 @@ export class SessionCore {
   browserPaneManager: BrowserPaneManager | undefined;
   enqueuePageThumbnailFn: PageThumbnailer | undefined;
   rpcServer: RpcServer | undefined;
+  /** Set where the host runs in debug mode: agents are told of it. */
+  debugLogFile: string | undefined;
   eventSink: EventSink | undefined;
   /** Settled by the start-up; who reads sessions for a client waits for it. */
   readonly initGate = Promise.withResolvers<void>();
