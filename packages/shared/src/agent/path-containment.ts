@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { CONFIG_DIR } from '../config/paths.ts';
 import { normalizePathForComparison } from '../utils/paths.ts';
+import { isGitRepositoryFile } from './bash-validator/git-repository-files.ts';
 
 /** The system gives up after as many links. */
 const MAX_LINKS = 40;
@@ -53,6 +54,7 @@ export function isPermissionRulesFile(
     );
   // Some systems find a file under any letter case.
   return (
+    places.some(isGitRepositoryFile) ||
     liesIn(workspaceRootPath, /^(?:sources\/[^/]+\/)?permissions\.json$/i) ||
     liesIn(CONFIG_DIR, /^permissions\/|(?:^|\/)permissions\.json$/i)
   );

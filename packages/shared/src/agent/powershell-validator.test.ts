@@ -134,7 +134,7 @@ test.each([
 test.each([
   ['Get-Content a.txt | Out-File -Append Env:x', 'Writer target must be one unambiguous static path'],
   ['Get-Content a.txt | Out-File -FilePath a -Path b', 'Writer target must be one unambiguous static path'],
-  ['Get-Content a.txt | Out-File $x', 'Writer target must be one unambiguous static path'],
+  ['Get-Content a.txt | Out-File $x', 'Variable expansion'],
   ['Remove-Item x', 'Command is not in the read-only allowlist'],
   // Bash would run these before PowerShell reads anything.
   ["'reboot' | Out-File plan.md", 'Command is not in the read-only allowlist'],

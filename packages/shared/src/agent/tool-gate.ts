@@ -1,4 +1,5 @@
 import { FEATURE_FLAGS } from '../feature-flags.ts';
+import { isGitRepositoryFile } from './bash-validator/git-repository-files.ts';
 import { validateBashWriteCommand } from './bash-validator/write.ts';
 import { isBrowserToolNameOrAlias } from './browser-tool-names.ts';
 import type { GatePorts, ToolInput } from './core/pre-tool-use-types.ts';
@@ -253,6 +254,7 @@ function isConfiguredApiProxyTool({ sourceSlug, actionName }: McpToolIdentity, o
 }
 
 function isInSessionFolder(target: string, options: ToolGateOptions): boolean {
+  if (isGitRepositoryFile(target)) return false;
   return [options.plansFolderPath, options.dataFolderPath].some(
     (folder) => folder && isPathWithinDirectory(target, folder, options.workingDirectory),
   );

@@ -4,7 +4,7 @@ import { parseSimpleCommand, validateBashCommand } from './read-only.ts';
 
 beforeAll(initBashParser);
 
-const patterns = ['^(?:ls|cat|echo|cd|diff|git log)\\b', '--help\\b'].map((source) => ({
+const patterns = ['^(?:ls|cat|echo|cd|diff|git log)\\b', '^tree(?: \\S+)*$', '--help\\b'].map((source) => ({
   regex: new RegExp(source),
   source,
 }));
@@ -26,7 +26,7 @@ test.each([
   ['rm --help', 'unsafe_command', 'rm --help'],
   // A folder of the project may be named like an allowed command.
   ['ls/run.sh', 'unsafe_command', 'ls/run.sh'],
-  ["'ls x/run.sh'", 'unsafe_command', 'ls x/run.sh'],
+  ["'tree x/run.sh'", 'unsafe_command', 'tree x/run.sh'],
   ['ls &', 'background_execution', '(&)'],
   ['FOO=1 ls', 'env_assignment', '"FOO=1"'],
   ['ls > out.txt', 'redirect', 'overwrites file contents'],

@@ -198,12 +198,13 @@ export function matchesBashAllowlistPattern(pattern: CompiledBashPattern, comman
 }
 
 /**
- * A pattern such as `^ls\b` also finds "ls" in the program paths `ls/run.sh` and `'ls x/run.sh'`: unless the name is
- * one plain word, the match has to reach its end.
+ * A pattern for "ls" may also find it in the program paths `ls/run.sh` and `'ls x/run.sh'`: unless the name is one plain
+ * word, the match has to reach its end, and a name with blanks is none that a pattern means.
  */
 export function allowsCommand(pattern: CompiledBashPattern, name: string, command: string): boolean {
   if (!matchesBashAllowlistPattern(pattern, command)) return false;
   if (/^\w*$/.test(name)) return true;
+  if (/\s/.test(name)) return false;
   const match = pattern.regex.exec(command);
   return match !== null && match.index + match[0].length >= name.length;
 }
