@@ -8,7 +8,7 @@ import type { ManagedSession } from './managed-session.ts';
 const annotationSchema = z.looseObject({
   id: z.string().min(1),
   target: z.looseObject({
-    source: z.looseObject({ messageId: z.unknown() }).optional(),
+    source: z.looseObject({ messageId: z.unknown().optional() }).optional(),
     selectors: z.array(z.unknown()).min(1),
   }),
 });
@@ -16,7 +16,7 @@ const annotationSchema = z.looseObject({
 const patchSchema = z.looseObject({
   target: z
     .looseObject({
-      source: z.looseObject({ messageId: z.unknown() }).optional(),
+      source: z.looseObject({ messageId: z.unknown().optional() }).optional(),
       selectors: z.array(z.unknown()).optional(),
     })
     .optional(),

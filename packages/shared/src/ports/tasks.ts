@@ -29,7 +29,7 @@ export interface TaskSpec {
 /** What creating a task needs of the session manager. */
 export interface TaskHost {
   createSession(workspaceId: string, options: Record<string, unknown>): Promise<{ id: string }>;
-  applyTaskLabel(sessionId: string): Promise<string | undefined>;
+  applyTaskLabel(sessionId: string): Promise<{ labelId: string } | undefined>;
   setSessionSources(sessionId: string, sourceSlugs: string[]): Promise<void>;
 }
 
