@@ -21,17 +21,15 @@ const ERROR_SUBTYPE_LABELS: Partial<Record<string, string>> = {
   error_during_execution: 'Model errored during execution',
 };
 
-/**
- * One answer of the connection's small model; null when it has nothing to say. Rejects when the request fails.
- * @contract
- */
+/** One answer of the connection's small model; null when it has nothing to say. Rejects when the request fails. */
 export async function runMiniCompletion(prompt: string, context: ClaudeQueryContext): Promise<string | null> {
   const { miniModel, envOverrides } = context;
   if (!miniModel) throw new Error('ClaudeAgent.runMiniCompletion: config.miniModel is required');
   const messages = query({
     prompt,
     options: {
-      ...oneShotOptions(envOverrides),
+      ...getTextCompletionOptions(envOverrides),
+      persistSession: false,
       ...leastThinking(miniModel),
       model: miniModel,
       maxTurns: 1,
@@ -44,10 +42,7 @@ export async function runMiniCompletion(prompt: string, context: ClaudeQueryCont
   return text || null;
 }
 
-/**
- * Asks a model on behalf of the agent. Rejects only when nothing was answered.
- * @contract
- */
+/** Asks a model on behalf of the agent. Rejects only when nothing was answered. */
 export async function queryLlm(request: LLMQueryRequest, context: ClaudeQueryContext): Promise<LLMQueryResult> {
   const { outputSchema, maxTokens } = request;
   const env = {
@@ -57,7 +52,8 @@ export async function queryLlm(request: LLMQueryRequest, context: ClaudeQueryCon
   const messages = query({
     prompt: request.prompt,
     options: {
-      ...oneShotOptions(env),
+      ...getTextCompletionOptions(env),
+      persistSession: false,
       model: request.model ?? context.miniModel ?? getDefaultSummarizationModel(),
       maxTurns: 10,
       systemPrompt: request.systemPrompt ?? DEFAULT_SYSTEM_PROMPT,
@@ -114,11 +110,6 @@ function summarizeSdkError({ subtype, errors = [], num_turns }: SDKResultError):
   const label = ERROR_SUBTYPE_LABELS[subtype] ?? `Model stopped (${subtype})`;
   const reasons = errors.length > 0 ? ` — ${errors.join('; ')}` : '';
   return `${label}${reasons} (num_turns=${num_turns})`;
-}
-
-/** No settings of the folder that the host runs in, and no trace among the user's own conversations. */
-function oneShotOptions(env: Record<string, string> | undefined) {
-  return { ...getTextCompletionOptions(env), settingSources: [], persistSession: false } satisfies Options;
 }
 
 /** Other models refuse the options. */

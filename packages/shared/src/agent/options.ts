@@ -37,7 +37,13 @@ export function getDefaultOptions(overrides: Environment = {}): Pick<Options, 'e
 
 /** For a single answer without tools. */
 export function getTextCompletionOptions(overrides?: Environment) {
-  return { ...getDefaultOptions(overrides), tools: [], permissionMode: 'default' } satisfies Options;
+  // Settings of the folder that the host runs in may name programs to start.
+  return {
+    ...getDefaultOptions(overrides),
+    tools: [],
+    permissionMode: 'default',
+    settingSources: [],
+  } satisfies Options;
 }
 
 /** The next run checks the executable's own configuration file again. */

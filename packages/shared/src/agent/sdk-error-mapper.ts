@@ -30,10 +30,7 @@ const CONTEXT_OVERFLOW_HINTS =
   /context window|context_window|exceeds the context|prompt is too long|prompt exceeds|too many tokens|maximum context|context length|input is too long/;
 const ATTACHMENT_REJECTION_HINTS = /image|attachment|media|unsupported format|could not process/;
 
-/**
- * The error that the user sees for an error code of the agent SDK.
- * @contract
- */
+/** The error that the user sees for an error code of the agent SDK. */
 export function mapClaudeSdkAssistantError(code: string, context: SdkErrorContext = {}): AgentError {
   const providerInfo = getProviderMetadata(context.providerType ?? 'anthropic', context.omniAuthProvider);
   return { ...mapCode(code, context), ...(providerInfo && { providerInfo }) };

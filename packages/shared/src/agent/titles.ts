@@ -60,7 +60,6 @@ export function buildRegenerateTitlePrompt(
 /**
  * At most three of a session's user messages that together tell what it is about: the first, one from the second half
  * and the last that says something.
- * @contract
  */
 export function selectSpreadMessages(messages: readonly string[]): string[] {
   const lastTelling = messages.findLastIndex((message) => !isLowSignal(message));
@@ -94,10 +93,7 @@ function buildConversationSummaryPrompt(messages: readonly SummaryMessage[]): st
   ].join('\n');
 }
 
-/**
- * What a conversation leaves to one that continues it elsewhere. Fails with the completion.
- * @contract
- */
+/** What a conversation leaves to one that continues it elsewhere. Fails with the completion. */
 export async function generateConversationSummary(
   messages: readonly SummaryMessage[],
   complete: SummarizeCallback,

@@ -45,7 +45,6 @@ const MATH_RULE =
 /**
  * The instructions of a session's agent. The same options give the same text as long as the settings and the project's
  * context files stay as they are; what changes from turn to turn goes with the user's message.
- * @contract
  */
 export async function getSystemPrompt(options: SystemPromptOptions): Promise<string> {
   if (options.preset === 'mini') {

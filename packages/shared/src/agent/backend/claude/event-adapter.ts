@@ -66,7 +66,6 @@ const DEFAULT_WINDOWS_SKILLS_DIR = 'C:\\ProgramData\\ClaudeCode\\.claude\\skills
 /**
  * Turns the messages of the Claude agent SDK into agent events. One adapter serves an agent for life; each message of
  * a turn goes through `adapt`, in order.
- * @contract
  */
 export class ClaudeEventAdapter extends BaseEventAdapter {
   /** How full the context is, as last heard. */
@@ -102,8 +101,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     return this.#turn.toolIndex;
   }
 
-  /** Whether work was started by the session's own agent and not by one of its sub-agents. */
+  /** Whether background work was started by the session's own agent and not by one of its sub-agents. */
   wasLaunchedByMainAgent(taskId: string, toolUseId?: string): boolean {
+    // The tool call waits for it. Its end, such as by a stop, is no news to wake the session for.
+    if (this.#mainAgentTasks.get(taskId)?.isForeground) return false;
     return toolUseId ? this.#topLevelToolUses.has(toolUseId) : this.#mainAgentTasks.has(taskId);
   }
 
@@ -352,7 +353,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     }
     const { notification } = classification;
     const { taskId, toolUseId } = notification;
-    // Its tool call gives the result; nobody knows it as background work.
+    // Its tool call gives the result.
     if (this.#mainAgentTasks.get(taskId)?.isForeground) return [];
     const launchedHere = this.wasLaunchedByMainAgent(taskId, toolUseId);
     return [{ type: 'task_completed', ...notification, turnId: this.#turnId, launchedHere }];
@@ -415,10 +416,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   }
 }
 
-/**
- * On Windows the executable fails over a folder that its installation may lack. Undefined for any other text.
- * @contract
- */
+/** On Windows the executable fails over a folder that its installation may lack. Undefined for any other text. */
 export function buildWindowsSkillsDirError(text: string): AgentEvent | undefined {
   if (!text.includes('ENOENT') || !text.includes('skills')) return undefined;
   const path = /scandir\s+'([^']+)'/.exec(text)?.[1] ?? DEFAULT_WINDOWS_SKILLS_DIR;
