@@ -19,6 +19,10 @@ export interface FileAttachment {
   text?: string;
   /** A small PNG picture of the file, where one could be made. */
   thumbnailBase64?: string;
+  /** The copy in the session's folder, once there is one. */
+  storedPath?: string | undefined;
+  /** The stored copy's text as Markdown, for a file that could be converted. */
+  markdownPath?: string | undefined;
 }
 
 export type FileType = 'image' | 'pdf' | 'office' | 'audio' | 'text';

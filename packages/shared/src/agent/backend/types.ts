@@ -333,7 +333,8 @@ export interface AgentBackend extends AgentCallbacks {
   takePendingSteers?(): PendingSteer[];
   /** Receives what happens between turns. */
   setBackgroundEventSink?(sink: ((event: AgentEvent) => void) | undefined): void;
-  stopBackgroundTask?(taskId: string): Promise<void>;
+  /** False when no process is left that could run it; rejects for a task that is unknown or has ended. */
+  stopBackgroundTask?(taskId: string): Promise<boolean>;
   /** Applies a changed connection or model to the live agent; false when only a new agent can. */
   updateRuntimeConfig?(update: RuntimeConfigUpdate): Promise<boolean>;
   /** Used instead of `dispose` where it exists. */

@@ -1,0 +1,208 @@
+import { type Options, query, type SDKMessage, type SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
+import { createLogger } from '../../../utils/debug.ts';
+import { messageOf } from '../../../utils/errors.ts';
+import type { AgentEvent } from '../events.ts';
+import type { ClaudeState, LiveQuery, RunningTurn } from './agent-state.ts';
+import { PushableStream } from './pushable-stream.ts';
+import { classifyClaudeTaskNotification, classifyClaudeTaskProgress } from './task-notices.ts';
+import { type ClaudeThinkingOptions, claudeThinkingKey } from './thinking.ts';
+
+/** How long a turn waits for the running process to take its model and thinking. */
+const LIVE_UPDATE_TIMEOUT_MS = 2000;
+
+const log = createLogger('claude-agent');
+
+/** The agent's process ended before the turn did. */
+export class ProcessEndedError extends Error {
+  constructor(reason: string) {
+    super(`The agent's process ended in the middle of the turn (${reason})`);
+    this.name = 'ProcessEndedError';
+  }
+}
+
+/** What may change from turn to turn while one process serves them all. */
+export interface TurnSettings {
+  model: string;
+  thinking: ClaudeThinkingOptions;
+}
+
+export function resolveKeepsProcess(value: string | undefined = process.env.ORVIK_KEEP_BG_AGENTS_ALIVE): boolean {
+  return value !== '0' && value !== 'false';
+}
+
+/** Starts the process that serves the coming turns. It keeps these options; only the settings follow each turn. */
+export function startLiveQuery(
+  state: ClaudeState,
+  controller: AbortController,
+  options: Options,
+  settings: TurnSettings,
+): LiveQuery {
+  const input = new PushableStream<SDKUserMessage>();
+  const live: LiveQuery = {
+    query: query({ prompt: input, options: { ...options, abortController: controller } }),
+    input,
+    controller,
+    thinkingKey: claudeThinkingKey(settings.thinking),
+    model: settings.model,
+    channel: null,
+    stopped: null,
+    heldPrompts: [],
+  };
+  state.live = live;
+  void consume(state, live);
+  return live;
+}
+
+/** Gives the messages of the turn that the user's message begins. */
+export function beginPersistentTurn(
+  live: LiveQuery,
+  turn: RunningTurn,
+  message: SDKUserMessage,
+): AsyncIterable<SDKMessage> {
+  turn.controller = live.controller;
+  turn.query = live.query;
+  // Before the message: its first answer must find the channel.
+  live.channel = new PushableStream();
+  live.input.push(withHeldPrompts(live, message));
+  return live.channel;
+}
+
+/** A command of the process takes no context; what is held waits for the next message. */
+function withHeldPrompts(live: LiveQuery, message: SDKUserMessage): SDKUserMessage {
+  const { content } = message.message;
+  if (typeof content === 'string') return message;
+  const held = live.heldPrompts.splice(0).map((text) => ({ type: 'text' as const, text }));
+  return { ...message, message: { role: 'user', content: [...held, ...content] } };
+}
+
+/** The only reader of a process's messages, from its start to its end: a full pipe would stall the process. */
+async function consume(state: ClaudeState, live: LiveQuery): Promise<void> {
+  let failure: unknown;
+  try {
+    for await (const message of live.query) {
+      if (state.live === live) deliver(state, live, message);
+    }
+  } catch (error) {
+    failure = error;
+    state.host.debug(`[bg-lifecycle] persistent consumer error: ${messageOf(error)}`);
+  }
+  if (state.live === live) teardownPersistentQuery(state, 'consumer-exit', failure);
+}
+
+function deliver(state: ClaudeState, live: LiveQuery, message: SDKMessage): void {
+  // A turn that the process gave itself ends too, but not the one that the user waits for.
+  if (message.type === 'result' && message.origin?.kind === 'task-notification') return;
+  const isLast = message.type === 'result';
+  if (live.stopped && isLast) {
+    clearTimeout(live.stopped);
+    live.stopped = null;
+  } else if (live.stopped || !live.channel) {
+    routeBackgroundMessage(state, message);
+  } else {
+    live.channel.push(message);
+    if (!isLast) return;
+    live.channel.end();
+    live.channel = null;
+  }
+}
+
+/** A message that belongs to no turn: news of background work, or a remainder of a stopped turn. */
+function routeBackgroundMessage(state: ClaudeState, message: SDKMessage): void {
+  const { adapter, host } = state;
+  const emit = (event: AgentEvent) => state.backgroundSink?.(event);
+  const activity = classifyClaudeTaskProgress(message);
+  if (activity) {
+    const { taskId, toolUseId } = activity;
+    if (adapter.wasLaunchedByMainAgent(taskId, toolUseId)) emit({ type: 'task_activity', ...activity });
+    return;
+  }
+  const classified = classifyClaudeTaskNotification(message);
+  if (classified.kind === 'valid') {
+    const { taskId, toolUseId } = classified.notification;
+    const launchedHere = adapter.wasLaunchedByMainAgent(taskId, toolUseId);
+    emit({ type: 'task_completed', ...classified.notification, launchedHere });
+    return;
+  }
+  const subtype = 'subtype' in message ? message.subtype : '';
+  if (classified.kind === 'missing-task-id') {
+    log.warn('[bg-lifecycle] task_notification missing task_id', { type: message.type, subtype });
+  } else {
+    host.debug(`[bg-lifecycle] dropping expected between-turns message: ${message.type}/${subtype}`);
+  }
+}
+
+/** Ends the agent's process, if there is one, and with it the background work. A turn that still waits for it fails. */
+export function teardownPersistentQuery(state: ClaudeState, reason: string, failure?: unknown): void {
+  const { live } = state;
+  if (!live) return;
+  log.debug(`[bg-lifecycle] teardownPersistentQuery (${reason})`, state.host.sessionId);
+  state.live = null;
+  if (live.stopped) clearTimeout(live.stopped);
+  live.input.end();
+  live.controller.abort();
+  live.channel?.fail(failure ?? new ProcessEndedError(reason));
+}
+
+/** False without a process: no background task can be running then. */
+export async function stopBackgroundTask(state: ClaudeState, taskId: string): Promise<boolean> {
+  const running = state.live?.query ?? state.turn?.query;
+  if (!running) return false;
+  await running.stopTask(taskId);
+  return true;
+}
+
+/**
+ * Tells the running process how the next turn wants it. A turn never fails over that: thinking is applied again next
+ * time, and a process that refuses the model is ended.
+ */
+export async function syncSettings(state: ClaudeState, { model, thinking }: TurnSettings): Promise<void> {
+  const { live } = state;
+  if (!live) return;
+  if (live.model !== model) {
+    const failure = await within(LIVE_UPDATE_TIMEOUT_MS, live.query.setModel(model));
+    if (failure) {
+      log.warn(`[chat] The live query did not take the model ${model}: ${failure}`);
+      if (state.live === live) teardownPersistentQuery(state, 'model-change');
+      return;
+    }
+    live.model = model;
+  }
+
+  const key = claudeThinkingKey(thinking);
+  if (live.thinkingKey === key) return;
+  const failure = await within(LIVE_UPDATE_TIMEOUT_MS, applyThinking(live, thinking));
+  live.thinkingKey = failure ? null : key;
+  if (failure) log.debug(`[chat] Could not apply thinking to the live query; trying again next turn: ${failure}`);
+}
+
+async function applyThinking(
+  { query: running, thinkingKey }: LiveQuery,
+  options: ClaudeThinkingOptions,
+): Promise<void> {
+  if (options.thinking?.type === 'disabled') {
+    await running.setMaxThinkingTokens(0);
+  } else if (options.effort) {
+    const wasDisabled = thinkingKey === null || thinkingKey === claudeThinkingKey({ thinking: { type: 'disabled' } });
+    if (wasDisabled) await running.setMaxThinkingTokens(null);
+    await running.applyFlagSettings({ effortLevel: options.effort });
+  } else if (options.maxThinkingTokens !== undefined) {
+    await running.setMaxThinkingTokens(options.maxThinkingTokens);
+  }
+}
+
+/** Why the work did not get done in time; undefined when it did. */
+async function within(limitMs: number, work: Promise<void>): Promise<string | undefined> {
+  let timer: NodeJS.Timeout | undefined;
+  const timeout = new Promise<string>((resolve) => {
+    timer = setTimeout(() => resolve(`no answer within ${limitMs} ms`), limitMs);
+  });
+  const done = work.then(
+    () => undefined,
+    (error: unknown) => messageOf(error),
+  );
+  try {
+    return await Promise.race([done, timeout]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

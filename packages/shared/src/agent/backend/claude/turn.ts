@@ -1,0 +1,263 @@
+import { AbortError, query, type SDKMessage, type SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
+import { formatPreferencesForPrompt } from '../../../config/preferences.ts';
+import type { ThinkingLevel } from '../../../config/thinking-levels.ts';
+import { getSessionPath } from '../../../sessions/paths.ts';
+import type { FileAttachment } from '../../../utils/files.ts';
+import { SourceActivationDrainController } from '../../core/source-activation-drain.ts';
+import { isExistingDirectory } from '../../spawn-helpers.ts';
+import type { AgentEvent } from '../events.ts';
+import type { MiniAgentConfig } from '../types.ts';
+import type { ClaudeState, RunningTurn } from './agent-state.ts';
+import {
+  beginPersistentTurn,
+  ProcessEndedError,
+  startLiveQuery,
+  syncSettings,
+  type TurnSettings,
+  teardownPersistentQuery,
+} from './persistent-query.ts';
+import { buildQueryOptions, readPromptInputs, toSdkModel } from './query-options.ts';
+import {
+  failPreparation,
+  type RunProgress,
+  recoverAtEnd,
+  recoverFromFailure,
+  recoverFromStaleFork,
+  type TurnRun,
+} from './recovery.ts';
+import { clearHandoff, forceAbort } from './stop.ts';
+import { resolveClaudeThinkingOptions } from './thinking.ts';
+import { processEvent } from './turn-events.ts';
+import { buildSDKUserMessage, buildTextPrompt, toSDKUserMessage } from './user-message.ts';
+
+export interface TurnRequest {
+  /** The user's message with everything that goes with it. */
+  text: string;
+  attachments: FileAttachment[];
+  thinkingLevel: ThinkingLevel;
+  mini: MiniAgentConfig;
+  isRetry: boolean;
+}
+
+type Attempt = AsyncGenerator<AgentEvent, TurnRun | undefined>;
+
+const BRANCH_HINT = `<branch_context>
+This is a branched conversation. All prior messages in this conversation are part of your shared context with the user. When the user refers to "this conversation" or asks what you discussed, include the full conversation history — not just messages after the branch point.
+</branch_context>`;
+
+/**
+ * One turn of the agent, with its repetitions after a failure that could be mended. It ends in `complete`, except when a
+ * source was activated: then the session manager sends the message again.
+ */
+export async function* runClaudeTurn(state: ClaudeState, request: TurnRequest): AsyncGenerator<AgentEvent, void> {
+  const turn: RunningTurn = {
+    aborted: false,
+    abortReason: null,
+    controller: new AbortController(),
+    query: null,
+    handoff: null,
+    hadMedia: request.attachments.some(({ type }) => type === 'image' || type === 'pdf'),
+    requestError: undefined,
+    credentialsRefused: false,
+  };
+  state.turn = turn;
+  try {
+    let run: TurnRun | undefined = { text: request.text, isRetry: request.isRetry };
+    while (run) run = yield* attempt(state, turn, request, run);
+  } finally {
+    clearHandoff(turn);
+    // The process of a single turn ends with it.
+    if (!state.keepsProcess) turn.controller.abort();
+    if (state.turn === turn) state.turn = null;
+  }
+}
+
+async function* attempt(state: ClaudeState, turn: RunningTurn, request: TurnRequest, run: TurnRun): Attempt {
+  const { host, adapter, fork } = state;
+  const pinned = state.pinned ?? readPromptInputs(host);
+  state.pinned = pinned;
+  if (!state.toldPreferencesChanged && formatPreferencesForPrompt() !== pinned.preferences) {
+    state.toldPreferencesChanged = true;
+    yield {
+      type: 'info',
+      message: 'Note: Your preferences changed since this session started. Start a new session to apply changes.',
+    };
+  }
+  if (!run.text.trim() && request.attachments.length === 0) {
+    yield { type: 'error', message: 'Cannot send empty message' };
+    yield { type: 'complete' };
+    return undefined;
+  }
+  if (!run.isRetry && fork?.cwd && !isExistingDirectory(fork.cwd)) {
+    return yield* recoverFromStaleFork(
+      state,
+      run,
+      'Branch source unavailable on this machine, restoring context from history...',
+    );
+  }
+
+  state.stderr.length = 0;
+  const progress: RunProgress = {
+    resumed: state.conversationId !== null || fork !== null,
+    answered: false,
+    finished: false,
+    succeeded: false,
+    conversationLost: false,
+    branchPointLost: false,
+  };
+  let openMessages: () => AsyncIterable<SDKMessage>;
+  try {
+    openMessages = await prepareMessages(state, turn, request, run);
+    if (turn.aborted) throw new AbortError();
+  } catch (error) {
+    if (!turn.aborted) return yield* failPreparation(error);
+    yield { type: 'complete' };
+    return undefined;
+  }
+
+  adapter.setSessionDir(getSessionPath(host.config.workspace.rootPath, host.sessionId));
+  adapter.startTurn();
+  if (isCompactCommand(request, run)) adapter.expectManualCompaction();
+  try {
+    const isOver = yield* passMessages(state, turn, run, progress, openMessages());
+    if (isOver) return undefined;
+    if (turn.aborted) return yield* endAborted(state, turn, progress);
+    if (!progress.finished) throw new ProcessEndedError('no result');
+  } catch (error) {
+    if (turn.aborted || error instanceof AbortError) return yield* endAborted(state, turn, progress);
+    return yield* recoverFromFailure(state, run, progress, error);
+  }
+
+  const next = yield* recoverAtEnd(state, run, progress);
+  if (next) return next;
+  yield* flushText(state);
+  return undefined;
+}
+
+/** Builds the message and what it needs; nothing reaches the model before the result is called. */
+async function prepareMessages(
+  state: ClaudeState,
+  turn: RunningTurn,
+  request: TurnRequest,
+  run: TurnRun,
+): Promise<() => AsyncIterable<SDKMessage>> {
+  const { host } = state;
+  const { attachments, mini } = request;
+  const isCommand = isCompactCommand(request, run);
+  const text = state.fork && !run.isRetry && !isCommand ? `${BRANCH_HINT}\n\n${run.text}` : run.text;
+  const model = host.getModel();
+  const settings: TurnSettings = {
+    model: toSdkModel(host, model),
+    thinking: resolveClaudeThinkingOptions({ level: request.thinkingLevel, model, minimize: mini.minimizeThinking }),
+  };
+  const createOptions = () => buildQueryOptions(state, state.pinned ?? readPromptInputs(host), settings, mini);
+  turn.controller = new AbortController();
+  const { controller } = turn;
+
+  if (state.keepsProcess) {
+    const message = isCommand ? toSDKUserMessage(text.trim()) : await buildSDKUserMessage(host, text, attachments);
+    await syncSettings(state, settings);
+    const { live } = state;
+    if (live) return () => beginPersistentTurn(live, turn, message);
+    const options = await createOptions();
+    return () => beginPersistentTurn(startLiveQuery(state, controller, options, settings), turn, message);
+  }
+
+  let prompt: string | AsyncIterable<SDKUserMessage> = text.trim();
+  if (!isCommand) {
+    prompt = turn.hadMedia
+      ? only(await buildSDKUserMessage(host, text, attachments))
+      : await buildTextPrompt(host, text, attachments);
+  }
+  const options = await createOptions();
+  return () => {
+    turn.query = query({ prompt, options: { ...options, abortController: controller } });
+    return turn.query;
+  };
+}
+
+/** True when the turn is over with nothing more to say. */
+async function* passMessages(
+  state: ClaudeState,
+  turn: RunningTurn,
+  run: TurnRun,
+  progress: RunProgress,
+  messages: AsyncIterable<SDKMessage>,
+): AsyncGenerator<AgentEvent, boolean> {
+  const drain = new SourceActivationDrainController('batch-boundary');
+  for await (const message of messages) {
+    noteProgress(progress, message);
+    adoptConversation(state, message);
+    turn.requestError = requestErrorOf(message) ?? turn.requestError;
+    for (const event of await state.adapter.adapt(message)) {
+      if (yield* processEvent(state, turn, run, progress, drain, event)) return true;
+    }
+    if (turn.credentialsRefused) {
+      // The next turn brings other credentials, which a running process would not take.
+      teardownPersistentQuery(state, 'credentials-refused');
+      yield { type: 'complete' };
+      return true;
+    }
+    const activated = drain.shouldFireAtBoundary();
+    if (activated) {
+      yield activated;
+      forceAbort(state, 'source_activated');
+      return true;
+    }
+    // A process that serves one turn goes on to report the same error once more.
+    if (progress.finished) break;
+  }
+  return false;
+}
+
+async function* endAborted(state: ClaudeState, turn: RunningTurn, progress: RunProgress): Attempt {
+  const { config } = state.host;
+  yield* flushText(state);
+  // Interrupted before it said anything, a first message leaves no conversation to resume.
+  if (!progress.answered && state.conversationId && !config.getRecoveryMessages?.().length) {
+    state.conversationId = null;
+    config.onSdkSessionIdCleared?.();
+  }
+  if (turn.abortReason === 'user_stop') yield { type: 'status', message: 'Interrupted' };
+  yield { type: 'complete' };
+  return undefined;
+}
+
+function* flushText({ adapter }: ClaudeState): Generator<AgentEvent, void> {
+  const text = adapter.flushPending();
+  if (text) yield text;
+}
+
+function noteProgress(progress: RunProgress, message: SDKMessage): void {
+  if (message.type === 'assistant') progress.answered ||= message.message.content.length > 0;
+  else if (message.type === 'stream_event') {
+    progress.answered ||= message.event.type === 'content_block_delta' || message.event.type === 'message_start';
+  } else if (message.type === 'result') {
+    progress.finished = true;
+    progress.succeeded = message.subtype === 'success' && !message.is_error;
+  }
+}
+
+function adoptConversation(state: ClaudeState, message: SDKMessage): void {
+  const id = 'session_id' in message ? message.session_id : undefined;
+  // A conversation that could not be opened ends in an error under an id that exists nowhere.
+  const isFailure = message.type === 'result' && message.is_error;
+  if (!id || id === state.conversationId || isFailure) return;
+  state.conversationId = id;
+  state.fork = null;
+  state.host.config.onSdkSessionIdUpdate?.(id);
+}
+
+function requestErrorOf(message: SDKMessage): string | undefined {
+  if (message.type !== 'assistant' || !message.error) return undefined;
+  return message.message.content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
+}
+
+/** The one command that goes to the process as it is. */
+function isCompactCommand({ attachments }: TurnRequest, { text }: TurnRun): boolean {
+  return attachments.length === 0 && /^\/compact(?:\s|$)/i.test(text.trim());
+}
+
+async function* only<Item>(item: Item): AsyncGenerator<Item, void> {
+  yield item;
+}
