@@ -105,7 +105,6 @@ export class SessionCore {
   readonly pendingPermissionRequests = new Map<string, PendingPermissionRequest>();
   /** By session id and command hash, joined by a colon. */
   readonly adminRememberApprovals = new Map<string, AdminRememberApproval>();
-  readonly messageLoadingPromises = new Map<string, Promise<void>>();
   /** The session that a workspace's windows show, by workspace id. */
   readonly activeViewingSession = new Map<string, string>();
   readonly agentRefreshLocks = new Map<string, Promise<void>>();

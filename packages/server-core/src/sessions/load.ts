@@ -64,14 +64,19 @@ export function loadSessionsFromDisk(core: SessionCore): void {
   }
 }
 
-/** Reads the transcript unless it is in memory. All who ask at the same time share one load. */
-export function ensureMessagesLoaded(core: SessionCore, session: ManagedSession): Promise<void> {
-  if (session.messagesLoaded) return Promise.resolve();
-  const running = core.messageLoadingPromises.get(session.id);
-  if (running) return running;
-  const load = loadMessagesFromDisk(core, session).finally(() => core.messageLoadingPromises.delete(session.id));
-  core.messageLoadingPromises.set(session.id, load);
-  return load;
+/** Reads the transcript unless it is in memory. */
+export async function ensureMessagesLoaded(core: SessionCore, session: ManagedSession): Promise<void> {
+  // Read in one step: of several who ask at the same time, only the first finds it missing.
+  if (session.messagesLoaded) return;
+  const stored = readTranscript(core, session);
+  if (!stored) return;
+  session.tokenUsage = stored.tokenUsage;
+  for (const field of [...FIELDS_OF_COLD_SESSIONS, 'pendingPlanExecution', 'name'] as const) {
+    copySessionField(stored, session, field);
+  }
+  if (stored.llmConnection) session.llmConnection = stored.llmConnection;
+  if (stored.connectionLocked) session.connectionLocked = true;
+  core.log.debug(`Lazy-loaded ${session.messages.length} messages for session ${session.id}`);
 }
 
 /**
@@ -100,18 +105,6 @@ const FIELDS_OF_COLD_SESSIONS = [
   'transferredSessionSummary',
   'transferredSessionSummaryApplied',
 ] as const;
-
-async function loadMessagesFromDisk(core: SessionCore, session: ManagedSession): Promise<void> {
-  const stored = readTranscript(core, session);
-  if (!stored) return;
-  session.tokenUsage = stored.tokenUsage;
-  for (const field of [...FIELDS_OF_COLD_SESSIONS, 'pendingPlanExecution', 'name'] as const) {
-    copySessionField(stored, session, field);
-  }
-  if (stored.llmConnection) session.llmConnection = stored.llmConnection;
-  if (stored.connectionLocked) session.connectionLocked = true;
-  core.log.debug(`Lazy-loaded ${session.messages.length} messages for session ${session.id}`);
-}
 
 /** Fills in the messages; undefined when there is no file, and when it can't be read. */
 function readTranscript(core: SessionCore, session: ManagedSession): StoredSession | undefined {
