@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { PendingSteer } from '@orvik/shared/agent/backend/types';
+import type { AbortReason, PendingSteer } from '@orvik/shared/agent/backend/types';
 import type { AgentError } from '@orvik/shared/agent/errors';
 import type { Message } from '@orvik/shared/protocol/messages';
 import { appendMessage } from './append-message.ts';
@@ -154,6 +154,37 @@ export async function cancelProcessing(core: SessionCore, sessionId: string, sil
   );
   core.persistSession(session);
   if (isFirstStop) forceEndLater(core, session);
+}
+
+/**
+ * Ends the turn because the next word is the user's: a plan or a sign-in card waits for an answer. The agent's stream
+ * may go on for a moment, but nobody waits for it. Messages in the queue wait for the end of the next turn.
+ */
+export function handOffTurn(
+  core: SessionCore,
+  session: ManagedSession,
+  reason: Extract<AbortReason, 'plan_submitted' | 'auth_request'>,
+): void {
+  const { agent, id: sessionId, processingGeneration: generation } = session;
+  if (!session.isProcessing || !agent) return;
+  core.log.info(`Interrupting session ${sessionId} for the user: ${reason}`);
+  agent.interruptForHandoff(reason);
+  recoverPendingSteers(core, session);
+  closeTurn(core, session);
+  const answer = takeNewAnswer(session);
+
+  const panes = getBrowserPaneManagerForSession(core, sessionId);
+  void attempt(core, `Browser-pane teardown failed for ${sessionId}:`, async () => {
+    await panes?.clearVisualsForSession(sessionId);
+    if (core.isCurrent(session, generation)) panes?.unbindAllForSession(sessionId);
+  });
+  sendComplete(core, session);
+  // Windows take a finished turn to have sent all messages.
+  for (const { messageId, optimisticMessageId } of session.messageQueue) {
+    const message = session.messages.find(({ id }) => id === messageId);
+    if (message) announceUserMessage(core, session, message, 'queued', optimisticMessageId);
+  }
+  reportCompletion(core, session, 'interrupted', answer);
 }
 
 /**
