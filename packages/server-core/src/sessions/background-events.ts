@@ -5,13 +5,12 @@ import type {
   TaskBackgroundedEvent,
   TaskCompletedEvent,
 } from '@orvik/shared/agent/backend/events';
+import type { Message } from '@orvik/shared/protocol/messages';
 import { evictStaleBackgroundTasks } from './background-tasks.ts';
 import type { SessionCore } from './core.ts';
 import type { BackgroundTaskInfo, ManagedSession } from './managed-session.ts';
-import { processEvent } from './process-event.ts';
 import { sendMessage } from './send.ts';
 import { noteSuggestionUse } from './turn-decisions.ts';
-import { onProcessingStopped } from './turn-end.ts';
 import { buildActivationRetryMessage, labelSystemNotice, lastUserMessageContent } from './turn-rules.ts';
 
 type BackgroundEvent = Extract<
@@ -33,20 +32,6 @@ const MAX_COMMAND_INTENT_CHARS = 120;
 const ACTIVATION_RETRY_DELAY_MS = 100;
 /** How long the same message from a client counts as a copy of the retry. */
 const ACTIVATION_RETRY_WINDOW_MS = 2000;
-
-const sinkEvents = new WeakMap<ManagedSession, Promise<void>>();
-
-/**
- * Takes what an agent reports between turns, for its background event sink. One event is processed after the other, in the
- * order in which they came; a failure is logged.
- * @contract
- */
-export function enqueueBackgroundEvent(core: SessionCore, session: ManagedSession, event: AgentEvent): void {
-  const processed = (sinkEvents.get(session) ?? Promise.resolve())
-    .then(() => processEvent(core, session, event))
-    .catch((error) => core.log.error(`Background event ${event.type} of ${session.id} is lost:`, error));
-  sinkEvents.set(session, processed);
-}
 
 /** Events about work that goes on after the call that started it, and about a source that became active. */
 export async function processBackgroundEvent(
@@ -227,36 +212,32 @@ function restartWithSource(core: SessionCore, session: ManagedSession, event: So
   const { plain, retry } = buildActivationRetryMessage(message, session.turnSteers ?? [], sourceSlug);
   session.autoRetryPending = { content: plain, deadlineMs: Date.now() + ACTIVATION_RETRY_WINDOW_MS, committed: false };
   const { stopEpoch } = session;
-  const messageCount = session.messages.length;
+  const lastUserMessage = findLastUserMessage(session);
 
   clearTimeout(session.autoRetryTimer);
   session.autoRetryTimer = setTimeout(() => {
     session.autoRetryTimer = undefined;
     if (!core.isLive(session)) return;
-    if (session.messages.length === messageCount && session.stopEpoch === stopEpoch) {
+    if (findLastUserMessage(session) === lastUserMessage && session.stopEpoch === stopEpoch) {
       void sendRetry(core, session, retry);
-      return;
+    } else {
+      core.log.info(`Auto-retry skipped for ${session.id}: follow-up message arrived first`);
+      session.autoRetryPending = undefined;
     }
-    core.log.info(`Auto-retry skipped for ${session.id}: follow-up message arrived first`);
-    session.autoRetryPending = undefined;
-    reportWithheldEnd(core, session, 'interrupted');
   }, ACTIVATION_RETRY_DELAY_MS);
 }
 
+function findLastUserMessage(session: ManagedSession): Message | undefined {
+  return session.messages.findLast(({ role }) => role === 'user');
+}
+
+/** The ended turn reports its end only when no retry follows, which it sees by the two fields. */
 async function sendRetry(core: SessionCore, session: ManagedSession, retry: string): Promise<void> {
-  const generation = session.processingGeneration;
   session.pendingActivationResend = retry;
   try {
     await sendMessage(core, session.id, retry, { options: { hidden: true } });
   } catch (error) {
     if (session.pendingActivationResend === retry) session.pendingActivationResend = undefined;
     core.log.error(`Auto-retry failed for ${session.id}:`, error);
-    // A turn that had begun has reported its own end.
-    if (core.isCurrent(session, generation)) reportWithheldEnd(core, session, 'error');
   }
-}
-
-/** The end of the activating turn is not reported while its retry is due: without a retry, that is made up for. */
-function reportWithheldEnd(core: SessionCore, session: ManagedSession, reason: 'interrupted' | 'error'): void {
-  if (!session.isProcessing) void onProcessingStopped(core, session.id, reason);
 }

@@ -69,8 +69,6 @@ export async function processEvent(core: SessionCore, session: ManagedSession, e
 }
 
 function streamText(core: SessionCore, session: ManagedSession, { text, turnId }: TextDeltaEvent): void {
-  // In a window, text after the end of a turn would open an answer that nothing closes.
-  if (isTurnOver(session)) return;
   session.streamingText += text;
   session.streamingTurnId = turnId;
   queueDelta(core, session.id, session.workspace.id, text, turnId);
@@ -80,7 +78,6 @@ function completeText(core: SessionCore, session: ManagedSession, event: TextCom
   const { text, isIntermediate, turnId, parentToolUseId, sdkMessageId } = event;
   flushDelta(core, session.id, session.workspace.id);
   clearStream(session);
-  if (isTurnOver(session) && hasStoppedAnswer(session, event)) return;
 
   const fields = { isIntermediate, turnId, parentToolUseId };
   const message = appendMessage(core, session, { role: 'assistant', content: text, ...fields });
@@ -101,22 +98,6 @@ function completeText(core: SessionCore, session: ManagedSession, event: TextCom
 function clearStream(session: ManagedSession): void {
   session.streamingText = '';
   session.streamingTurnId = undefined;
-}
-
-/** Stopped by the user or handed over to him: windows take the turn for ended, though its agent may still report. */
-function isTurnOver(session: ManagedSession): boolean {
-  return !session.isProcessing || session.stopRequested === true;
-}
-
-/** What had been streamed of an answer when it was stopped stays in the transcript as it was. */
-function hasStoppedAnswer(session: ManagedSession, { text, turnId }: TextCompleteEvent): boolean {
-  return session.messages.some(
-    (message) =>
-      message.role === 'assistant' &&
-      message.isIntermediate &&
-      message.turnId === turnId &&
-      text.startsWith(message.content),
-  );
 }
 
 function anchorClaudeMessage(core: SessionCore, session: ManagedSession, messageId: string, turnId: string): void {
