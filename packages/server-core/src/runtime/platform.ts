@@ -1,0 +1,27 @@
+import type { Logger } from '@orvik/shared/utils/debug';
+
+/** What the server core needs of the process that hosts it. A host without a screen leaves out the desktop's actions. */
+export interface ServerPlatform {
+  appVersion: string;
+  /** Always written to, unlike the loggers of single modules. */
+  logger: Logger;
+  /** Started with `--debug` or `ORVIK_DEBUG=1`. */
+  isDebugMode: boolean;
+  getLogFilePath?: (() => string) | undefined;
+  /** Opens a file with the user's program for it; rejects when that fails. */
+  openPath?: ((path: string) => Promise<void>) | undefined;
+  showItemInFolder?: ((path: string) => void) | undefined;
+  quit?: (() => void) | undefined;
+  systemDarkMode?: (() => boolean) | undefined;
+}
+
+/** A logger that puts the name of an area before every line. */
+export function createScopedLogger(base: Logger, scope: string): Logger {
+  const prefix = `[${scope}]`;
+  return {
+    debug: (...values) => base.debug(prefix, ...values),
+    info: (...values) => base.info(prefix, ...values),
+    warn: (...values) => base.warn(prefix, ...values),
+    error: (...values) => base.error(prefix, ...values),
+  };
+}
