@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentEvent, ToolResultEvent, ToolStartEvent } from '@orvik/shared/agent/backend/events';
+import type { AgentError } from '@orvik/shared/agent/errors';
 import { getSessionPath } from '@orvik/shared/sessions/paths';
 import { getPendingPlanExecution } from '@orvik/shared/sessions/storage';
 import { createTestSessions, type TestSessions } from '@orvik/testkit/scripted-agent';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ManagedSession } from './managed-session.ts';
 import { processEvent } from './process-event.ts';
 import { maskUnfinishedBrowserInput } from './tool-events.ts';
@@ -119,12 +120,12 @@ describe('tool calls', () => {
   });
 
   test.each([
-    ['Claude-Opus-5', undefined],
+    ['my-own-model', 'my-own-model'],
     ['sonnet', 'claude-sonnet-5-5'],
     ['opus 5', 'claude-opus-5'],
   ])('the model %j of a secondary query is shown as %j', async (model, id) => {
     await play(start({ toolName: 'mcp__session__call_llm', input: { model, prompt: 'Hi' } }));
-    expect(session.messages[0]?.toolInput).toEqual({ model: id ?? model, prompt: 'Hi' });
+    expect(session.messages[0]?.toolInput).toEqual({ model: id, prompt: 'Hi' });
   });
 
   test.each([
@@ -218,6 +219,28 @@ describe('tool calls', () => {
   });
 });
 
+test('a browser window shows that the agent works on its page, unless the turn has ended', async () => {
+  const opened = Promise.withResolvers<string>();
+  const panes = { getOrCreateForSession: vi.fn(() => opened.promise), setAgentControl: vi.fn() };
+  sessions.core.browserPaneManager = Object.assign(Object.create(null), panes);
+  const browse = (command: string) =>
+    start({ toolName: 'mcp__session__browser_tool', toolUseId: command, input: { command }, intent: 'Buy milk' });
+  await play(browse('OPEN https://example.com'), browse('click @e1'));
+  expect(panes.getOrCreateForSession).toHaveBeenCalledOnce();
+  opened.resolve('window');
+  const control = { displayName: 'Browser', intent: 'Buy milk' };
+  const options = { workspaceId: sessions.workspace.id };
+  await vi.waitFor(() => expect(panes.setAgentControl).toHaveBeenCalledWith(session.id, control, options));
+
+  const late = Promise.withResolvers<string>();
+  panes.getOrCreateForSession.mockReturnValue(late.promise);
+  await play(browse('scroll down'));
+  session.isProcessing = false;
+  late.resolve('window');
+  await new Promise((resolve) => setImmediate(resolve));
+  expect(panes.setAgentControl).toHaveBeenCalledOnce();
+});
+
 describe('errors', () => {
   test.each([
     { name: 'after the turn has ended', state: { isProcessing: false }, text: 'Connection lost', shown: false },
@@ -226,7 +249,7 @@ describe('errors', () => {
     { name: 'of the provider', state: {}, text: 'Overloaded', shown: true },
   ])('an error $name: shown $shown', async ({ state, text, shown }) => {
     Object.assign(session, state);
-    const error = { code: 'unknown_error', title: '', message: text, actions: [], canRetry: true } as const;
+    const error: AgentError = { code: 'unknown_error', title: '', message: text, actions: [], canRetry: true };
     await play({ type: 'error', message: text }, { type: 'typed_error', error });
     const [plain, typed] = session.messages;
     const events = [
@@ -238,7 +261,7 @@ describe('errors', () => {
   });
 
   test('the content of a typed error says what there is', async () => {
-    const error = { code: 'provider_error', title: 'Title', message: 'Text', actions: [], canRetry: false } as const;
+    const error: AgentError = { code: 'provider_error', title: 'Title', message: 'Text', actions: [], canRetry: false };
     await play({ type: 'typed_error', error }, { type: 'typed_error', error: { ...error, title: '', message: '' } });
     expect(session.messages.map(({ content }) => content)).toEqual(['Title: Text', 'An error occurred']);
   });

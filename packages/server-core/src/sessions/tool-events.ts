@@ -132,7 +132,6 @@ export async function processToolResult(
 /**
  * Hides what was to be typed into a page by calls whose result never came: it may have been a password. For the end of a
  * turn, before the session is saved.
- * @contract
  */
 export function maskUnfinishedBrowserInput(session: ManagedSession): void {
   for (const message of session.messages) {
