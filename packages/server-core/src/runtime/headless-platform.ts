@@ -25,26 +25,20 @@ export function createHeadlessPlatform(options: { appVersion?: string | undefine
  * names this checkout as the application's folder to the programs that the server starts.
  */
 export function dropInheritedAppEnv(env: NodeJS.ProcessEnv = process.env): {
-  foreignRoot?: string;
+  foreignRoot?: string | undefined;
   dropped: string[];
 } {
   const configured = env.ORVIK_APP_ROOT?.trim();
-  env.ORVIK_APP_ROOT = APP_ROOT;
-  if (!configured || isEqualOrDescendant(APP_ROOT, configured)) return { dropped: [] };
-  const dropped = Object.keys(env).filter((name) => {
-    const value = env[name]?.trim();
-    // The configuration folder is data, wherever it lies, and was settled before.
-    return (
-      name.startsWith('ORVIK_') &&
-      name !== 'ORVIK_CONFIG_DIR' &&
-      value &&
-      isAbsolute(value) &&
-      isEqualOrDescendant(configured, value)
-    );
-  });
+  const foreignRoot = configured && !isEqualOrDescendant(APP_ROOT, configured) ? configured : undefined;
+  const isForeign = (path: string) =>
+    foreignRoot && isAbsolute(path) && isEqualOrDescendant(foreignRoot, path) && !isEqualOrDescendant(APP_ROOT, path);
+  // The configuration folder is data, wherever it lies, and was settled before.
+  const dropped = Object.entries(env)
+    .filter(([name, value]) => name.startsWith('ORVIK_') && name !== 'ORVIK_CONFIG_DIR' && isForeign(value ?? ''))
+    .map(([name]) => name);
   for (const name of dropped) delete env[name];
   env.ORVIK_APP_ROOT = APP_ROOT;
-  return { foreignRoot: configured, dropped: ['ORVIK_APP_ROOT', ...dropped] };
+  return { foreignRoot, dropped };
 }
 
 /** Writes lines with their time: news to standard output, warnings and errors to standard error. */
