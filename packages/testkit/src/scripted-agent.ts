@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { SessionCore, type SessionRuntimeHooks } from '@orvik/server-core/sessions/core';
 import { createManagedSession, type ManagedSession } from '@orvik/server-core/sessions/managed-session';
+import { SessionManager } from '@orvik/server-core/sessions/SessionManager';
 import type { AgentEvent } from '@orvik/shared/agent/backend/events';
 import type {
   AgentBackend,
@@ -306,6 +307,8 @@ export class ScriptedAgent implements AgentBackend {
 /** A session manager's state over a temporary workspace, with scripted agents. */
 export interface TestSessions {
   core: SessionCore;
+  /** The same sessions, as the rest of a server sees them. */
+  manager: SessionManager;
   workspace: Workspace;
   script: AgentScript;
   /** All agents that were created, oldest first. */
@@ -375,6 +378,7 @@ export async function createTestSessions(
 
   return {
     core,
+    manager: new SessionManager(core),
     workspace,
     script,
     agents,

@@ -28,6 +28,7 @@ import { canonicalLabels } from './broadcasts.ts';
 import type { SessionCore } from './core.ts';
 import { createLiveSessionEditor } from './live-edits.ts';
 import { createManagedSession, isAttendedSession, type ManagedSession, type QueuedMessage } from './managed-session.ts';
+import { processNextQueuedMessage } from './turn-end.ts';
 import { pickExternalMetadata, setupConfigWatcher } from './workspace-watch.ts';
 
 /** Brings the configuration up to date and every session into memory. Nothing is loaded when a step before fails. */
@@ -127,6 +128,8 @@ function recoverQueuedMessages(core: SessionCore, session: ManagedSession): void
   if (waiting.length === 0) return;
   core.log.info(`Recovering ${waiting.length} queued message(s) for session ${session.id}`);
   session.messageQueue.push(...waiting.map((message) => toQueuedMessage(core, message)));
+  // Whoever asked for the transcript goes on first, and may start a turn, which then sends them at its end.
+  setImmediate(() => processNextQueuedMessage(core, session.id));
 }
 
 function toQueuedMessage(core: SessionCore, message: Message): QueuedMessage {

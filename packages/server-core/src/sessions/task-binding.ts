@@ -7,6 +7,8 @@ import type { KanbanColumn } from '@orvik/shared/sessions/types';
 import { canonicalLabels } from './broadcasts.ts';
 import type { SessionCore } from './core.ts';
 import { type ManagedSession, resolveSupportsBranching } from './managed-session.ts';
+import { setSessionPermissionMode } from './permissions.ts';
+import { updateSessionModel, updateWorkingDirectory } from './session-settings.ts';
 import { forgetHeldMetadata, notifySessionFileChange, setMetadataWriteGuard } from './workspace-watch.ts';
 
 type SessionMetadataChanges = Extract<SessionEvent, { type: 'session_metadata_changed' }>['changes'];
@@ -120,7 +122,7 @@ export async function bindExistingSessionToTask(
     core.log.warn(`Cannot bind session ${sessionId} to task ${taskSlug}: it belongs to ${session.taskSlug}`);
     return false;
   }
-  const { name, llmConnection, projectId } = reconcile;
+  const { name, llmConnection, projectId, model, workingDirectory, permissionMode } = reconcile;
   const changes: SessionMetadataChanges = { taskDraft: false, taskSlug };
   const events: SessionEvent[] = [changed(sessionId, changes)];
   session.taskSlug = taskSlug;
@@ -140,7 +142,15 @@ export async function bindExistingSessionToTask(
     const supportsBranching = resolveSupportsBranching(session);
     events.push({ type: 'connection_changed', sessionId, connectionSlug: llmConnection, supportsBranching });
   }
+  if (model && model !== session.model) await updateSessionModel(core, sessionId, model);
+  if (workingDirectory && workingDirectory !== session.workingDirectory) {
+    updateWorkingDirectory(core, sessionId, workingDirectory);
+  }
+  if (permissionMode && permissionMode !== session.permissionMode) {
+    setSessionPermissionMode(core, sessionId, permissionMode);
+  }
   await saveMetadata(core, session, { after: events });
+  core.log.info(`Session ${sessionId} belongs to task ${taskSlug}`, reconcile);
   return true;
 }
 

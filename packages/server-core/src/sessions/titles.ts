@@ -8,6 +8,7 @@ import { resolveTitleLanguageName } from '@orvik/shared/config/storage';
 import type { Message } from '@orvik/shared/protocol/messages';
 import { cutText } from '@orvik/shared/utils/text';
 import { sanitizeForTitle } from '../domain/session-title.ts';
+import { resolveConnectionEnvironment } from './auth-requests.ts';
 import type { SessionCore } from './core.ts';
 import { ensureMessagesLoaded } from './load.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -222,6 +223,7 @@ async function withTitleAgent<Result>(
 async function createTitleAgent(core: SessionCore, session: ManagedSession, slug: string): Promise<AgentBackend> {
   const { workspace, model } = session;
   const connection = getLlmConnection(slug);
+  const envOverrides = await resolveConnectionEnvironment(core, slug);
   const agent = createBackendFromConnection(
     slug,
     {
@@ -236,6 +238,7 @@ async function createTitleAgent(core: SessionCore, session: ManagedSession, slug
         createdAt: Date.now(),
         lastUsedAt: Date.now(),
       },
+      envOverrides,
       isHeadless: true,
     },
     core.createClaudeAgent,

@@ -21,6 +21,7 @@ import {
 import { METADATA_WRITE_GUARD_MS } from './constants.ts';
 import type { SessionCore } from './core.ts';
 import type { ExternalMetadata, ManagedSession } from './managed-session.ts';
+import { reloadSourcesForWorkspace } from './session-sources.ts';
 
 const EXTERNAL_FIELDS = [
   'labels',
@@ -116,11 +117,13 @@ function buildCallbacks(core: SessionCore, { id, rootPath }: WatchedWorkspace): 
   const { sources, skills } = core.ports;
   const sendSources = () => broadcastSourcesChanged(core, id, sources.loadWorkspaceSources(rootPath));
   return {
-    onSourcesListChange: async (list) => {
+    onSourcesListChange: (list) => {
       broadcastSourcesChanged(core, id, list);
+      return reloadSourcesForWorkspace(core, rootPath);
     },
-    onSourceChange: async () => {
+    onSourceChange: () => {
       sendSources();
+      return reloadSourcesForWorkspace(core, rootPath);
     },
     onSourceGuideChange: sendSources,
     onStatusConfigChange: () => broadcastStatusesChanged(core, id),

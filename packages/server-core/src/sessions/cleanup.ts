@@ -1,0 +1,36 @@
+import { setLiveSessionEditor } from '@orvik/shared/sessions/change-sessions';
+import type { SessionCore } from './core.ts';
+import { dropDeltas } from './delta-batcher.ts';
+import { disposeManagedAgentRuntime } from './runtime-config.ts';
+
+/**
+ * Ends everything that runs for sessions. Their records stay, and what waits to be saved is the caller's to flush: turns
+ * that end now may still add to it.
+ */
+export async function performCleanup(core: SessionCore): Promise<void> {
+  core.log.info('Cleaning up resources...');
+  core.shuttingDown = true;
+  setLiveSessionEditor(undefined);
+  for (const [rootPath, watcher] of core.configWatchers) {
+    watcher.stop();
+    core.log.info(`Stopped config watcher for ${rootPath}`);
+  }
+  core.configWatchers.clear();
+  for (const [rootPath, automations] of core.automationSystems) {
+    const fail = (error: unknown) => core.log.error(`Failed to dispose AutomationSystem for ${rootPath}:`, error);
+    automations.dispose().then(() => core.log.info(`Disposed AutomationSystem for ${rootPath}`), fail);
+  }
+  core.automationSystems.clear();
+  for (const sessionId of [...core.deltaFlushTimers.keys(), ...core.pendingDeltas.keys()]) dropDeltas(core, sessionId);
+  core.pendingPermissionRequests.clear();
+  core.adminRememberApprovals.clear();
+
+  const sessions = [...core.sessions.values()];
+  for (const session of sessions) {
+    clearTimeout(session.autoRetryTimer);
+    session.autoRetryTimer = undefined;
+    session.autoRetryPending = undefined;
+  }
+  await Promise.all(sessions.map((session) => disposeManagedAgentRuntime(core, session, 'session manager cleanup')));
+  core.log.info('Cleanup complete');
+}
