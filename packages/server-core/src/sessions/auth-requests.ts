@@ -11,7 +11,7 @@ import type { SessionCore } from './core.ts';
 import { ensureMessagesLoaded } from './load.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { expireAgentsOfConnection } from './runtime-config.ts';
-import { sendMessage } from './send.ts';
+import { sendAcknowledged } from './send-acknowledged.ts';
 import { handOffTurn } from './turn-end.ts';
 
 /** How a credential card or a sign-in ended. */
@@ -125,7 +125,7 @@ export async function completeAuthRequest(
     session.tokenRefreshManager.clearCooldown(sourceSlug);
   }
   core.persistSession(session);
-  await sendMessage(core, sessionId, formatAuthResultMessage(result));
+  await sendAcknowledged(core, sessionId, formatAuthResultMessage(result));
   core.log.info(`Auth request completed for ${sourceSlug}: ${success ? 'success' : 'failed'}`);
 }
 

@@ -8,7 +8,7 @@ import { PLAN_APPROVAL_MESSAGE } from './constants.ts';
 import type { SessionCore } from './core.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { setSessionPermissionMode } from './permissions.ts';
-import { sendMessage } from './send.ts';
+import { sendAcknowledged } from './send-acknowledged.ts';
 import { handOffTurn } from './turn-end.ts';
 
 const SUBMITTED = 'Plan submitted for review';
@@ -51,7 +51,7 @@ export async function acceptPlan(core: SessionCore, sessionId: string): Promise<
   if (session.permissionMode === 'safe') {
     setSessionPermissionMode(core, sessionId, planExecutionMode(session.previousPermissionMode));
   }
-  await sendMessage(core, sessionId, PLAN_APPROVAL_MESSAGE);
+  await sendAcknowledged(core, sessionId, PLAN_APPROVAL_MESSAGE);
 }
 
 /** The plan runs once the conversation has been compacted, whichever window then claims it. */
