@@ -10,10 +10,7 @@ import { setSessionStatus } from './metadata.ts';
 /** Where a session goes whose agent waits for the user. */
 const TURN_OUTCOME_ATTENTION_STATUS = 'needs-review';
 
-/**
- * Adds the labels that the session doesn't have.
- * @contract
- */
+/** Adds the labels that the session doesn't have. */
 export function applyAutoLabelMatches(
   core: SessionCore,
   session: ManagedSession,
@@ -28,10 +25,7 @@ export function applyAutoLabelMatches(
   core.sendEvent({ type: 'labels_changed', sessionId: session.id, labels }, session.workspace.id);
 }
 
-/**
- * Lets the decision model label a message. Not awaited, never rejects.
- * @contract
- */
+/** Lets the decision model label a message. Not awaited, never rejects. */
 export async function applySemanticAutoLabels(
   core: SessionCore,
   session: ManagedSession,
@@ -61,7 +55,6 @@ export async function applySemanticAutoLabels(
 /**
  * Moves an open session to the status for attention when its answer leaves the user something to do. Not awaited, never
  * rejects.
- * @contract
  */
 export async function applyTurnOutcome(
   core: SessionCore,

@@ -11,21 +11,18 @@ export const METADATA_WRITE_GUARD_MS = 5000;
 /** Streamed text reaches windows at most this often. */
 export const DELTA_BATCH_INTERVAL_MS = 50;
 
-/** @contract */
 export const PLAN_APPROVAL_MESSAGE = 'Plan approved, please execute.';
 
-/** @contract */
 export const BROWSER_TOOL_ICON_FILENAME = 'chrome.svg';
 
-/** @contract Entries of `omniSdkMessageToOrvikMessage`. */
+/** Entries of `omniSdkMessageToOrvikMessage`. */
 export const OMNI_SDK_MESSAGE_ID_CACHE_LIMIT = 256;
 
 /** @contract An automation's session may start an automation, and so on, this many times. */
 export const MAX_AUTOMATION_CHAIN_DEPTH = 3;
 
-/** @contract In a session's `meta` folder, like the next one. */
+/** In a session's `meta` folder, like the next one. */
 export const CLAUDE_TURN_ANCHORS_FILE = 'claude-turn-anchors.json';
-/** @contract */
 export const OMNI_TURN_ANCHORS_FILE = 'omni-turn-anchors.json';
-/** @contract Of both files. */
+/** Of both files. */
 export const TURN_ANCHORS_VERSION = 1;

@@ -4,7 +4,6 @@ import type { SessionCore } from './core.ts';
 /**
  * Collects streamed text, so that windows get it in batches and not piece by piece. A batch goes out a fixed time after
  * its first piece, however many follow.
- * @contract
  */
 export function queueDelta(
   core: SessionCore,
@@ -29,10 +28,7 @@ export function flushDelta(core: SessionCore, sessionId: string, workspaceId: st
   core.sendEvent({ type: 'text_delta', sessionId, ...batch }, workspaceId);
 }
 
-/**
- * Drops text of a withdrawn answer; a batch of another one stays.
- * @contract
- */
+/** Drops text of a withdrawn answer; a batch of another one stays. */
 export function discardDelta(core: SessionCore, sessionId: string, turnId: string | undefined): void {
   const batch = core.pendingDeltas.get(sessionId);
   if (batch && batch.turnId === turnId) dropDeltas(core, sessionId);

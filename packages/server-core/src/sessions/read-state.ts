@@ -70,7 +70,6 @@ export async function markAllSessionsRead(core: SessionCore, workspaceId: string
 
 /**
  * A turn has brought a new final answer: it is read when the user looks at the session, else the session is unread.
- * @contract
  */
 export async function settleReadState(core: SessionCore, session: ManagedSession): Promise<void> {
   if (isSessionBeingViewed(core, session.id, session.workspace.id)) {

@@ -32,7 +32,6 @@ export type TitleRefreshResult = { success: true; title: string } | { success: f
  * Titles a session after its first message, or after the first that asks for something: at once with the message's own
  * beginning, a little later with a title from the model. Called for every new message that an idle session accepts,
  * once it stands in the transcript.
- * @contract
  */
 export async function titleNewMessage(core: SessionCore, session: ManagedSession, message: Message): Promise<void> {
   const isFirst = session.messages.filter(({ role }) => role === 'user').length === 1;
@@ -97,10 +96,7 @@ export async function generateTitle(core: SessionCore, session: ManagedSession, 
   }
 }
 
-/**
- * Gives an automatic title up when the conversation has moved on. Not awaited, never rejects.
- * @contract
- */
+/** Gives an automatic title up when the conversation has moved on. Not awaited, never rejects. */
 export async function refreshTitleIfDrifted(core: SessionCore, session: ManagedSession): Promise<void> {
   const isAutomatic = () => session.name !== undefined && session.name === session.autoTitle && !session.titleDeferred;
   const { name } = session;

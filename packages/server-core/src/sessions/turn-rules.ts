@@ -4,10 +4,7 @@ import type { QueuedMessage } from './managed-session.ts';
 
 export type MidTurnDelivery = 'steer' | 'queue';
 
-/**
- * Whether a message that arrives during a turn may be handed to the running turn.
- * @contract
- */
+/** Whether a message that arrives during a turn may be handed to the running turn. */
 export function shouldAttemptMidStreamSteer(
   behavior: MidTurnDelivery,
   isTextOnly: boolean,
@@ -16,7 +13,6 @@ export function shouldAttemptMidStreamSteer(
   return behavior === 'steer' && isTextOnly && agent !== null && !agent.isCompactionInFlight();
 }
 
-/** @contract */
 export function resolveMidStreamDeliveryOutcome(
   behavior: MidTurnDelivery,
   steered: boolean,
@@ -24,18 +20,12 @@ export function resolveMidStreamDeliveryOutcome(
   return { shouldQueue: !steered, wasInterrupted: behavior === 'steer' && !steered };
 }
 
-/**
- * Whether the entry will be sent as one turn with another one of the queue.
- * @contract
- */
+/** Whether the entry will be sent as one turn with another one of the queue. */
 export function isInQueuedContinuation(queue: readonly QueuedMessage[], entry: QueuedMessage): boolean {
   return queue.some((other) => other === entry.mergeWith || other.mergeWith === entry);
 }
 
-/**
- * Text of the last user message that has one, else an empty text.
- * @contract
- */
+/** Text of the last user message that has one, else an empty text. */
 export function lastUserMessageContent(messages: readonly Message[]): string {
   return messages.findLast((message) => message.role === 'user' && message.content.trim())?.content ?? '';
 }
@@ -43,7 +33,6 @@ export function lastUserMessageContent(messages: readonly Message[]): string {
 /**
  * What the agent is told when a turn starts again with a source's tools: `plain` repeats the message alone, `retry`
  * also what was steered into the first attempt.
- * @contract
  */
 export function buildActivationRetryMessage(
   message: string,
@@ -55,10 +44,7 @@ export function buildActivationRetryMessage(
   return { plain: join([]), retry: join(steers.filter((text) => text.trim())) };
 }
 
-/**
- * Marks a text for the agent as the application's own, so that it does not pass for the user's word.
- * @contract
- */
+/** Marks a text for the agent as the application's own, so that it does not pass for the user's word. */
 export function labelSystemNotice(text: string): string {
   return [
     '<system-notification>',
@@ -68,10 +54,7 @@ export function labelSystemNotice(text: string): string {
   ].join('\n');
 }
 
-/**
- * Whether a turn id is the model API's id of a message.
- * @contract
- */
+/** Whether a turn id is the model API's id of a message. */
 export function isClaudeMessageUuid(turnId: string): boolean {
   return /^msg_[A-Za-z0-9]+$/.test(turnId);
 }

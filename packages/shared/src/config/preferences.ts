@@ -68,10 +68,7 @@ export function setPersistedUiLanguage(language: string): void {
   if (preferences.uiLanguage !== language) savePreferences({ ...preferences, uiLanguage: language });
 }
 
-/**
- * The language in which session titles are written, by its own name.
- * @contract
- */
+/** The language in which session titles are written, by its own name. */
 export function resolveTitleLanguageName(): string | undefined {
   const language = getPersistedUiLanguage();
   return language && LANGUAGES[language].nativeName;
