@@ -1,6 +1,13 @@
 // biome-ignore-all format: written by `npm run texts` from locales/en.json
 /** Every text key with the values that its text needs. */
 export interface Texts {
+  'auth.delete': null;
+  'auth.deleteConversation': null;
+  'auth.deleteConversationDetail': null;
+  'auth.deleteConversationQuestion': { name: string | number };
+  'auth.logOut': null;
+  'auth.logOutDetail': null;
+  'auth.logOutQuestion': null;
   'chat.filesCount': { count: number };
   'common.cancel': null;
   'common.ok': null;
