@@ -159,8 +159,10 @@ function loadWorkspaceSessions(core: SessionCore, workspace: Workspace): number 
   const entries = listSessions(rootPath);
   const workingDirectory = loadWorkspaceConfig(rootPath)?.defaults?.workingDirectory;
   const labels = readLabels(core, rootPath);
+  // Asked once: each look reads the configuration, and the default stands in for every connection that is gone.
+  const hasDefaultConnection = resolveSessionConnection() !== null;
   for (const entry of entries) {
-    const session = buildSession(core, workspace, entry, { workingDirectory, labels });
+    const session = buildSession(core, workspace, entry, { workingDirectory, labels, hasDefaultConnection });
     const known = core.sessions.get(session.id);
     // A session that somebody works with is newer in memory than on disk.
     if (known && isInUse(known)) continue;
@@ -183,7 +185,11 @@ function buildSession(
   core: SessionCore,
   workspace: Workspace,
   entry: SessionMetadata,
-  defaults: { workingDirectory: string | undefined; labels: readonly LabelNode[] | undefined },
+  defaults: {
+    workingDirectory: string | undefined;
+    labels: readonly LabelNode[] | undefined;
+    hasDefaultConnection: boolean;
+  },
 ): ManagedSession {
   const session = createManagedSession(entry, workspace, core.ports.sources, {
     overrides: {
@@ -193,7 +199,7 @@ function buildSession(
     log: (line) => core.log.debug(line),
   });
   if (defaults.labels) session.labels = canonicalLabels(core, workspace.rootPath, session.labels, defaults.labels);
-  if (session.llmConnection && !resolveSessionConnection(session.llmConnection)) {
+  if (session.llmConnection && !defaults.hasDefaultConnection && !resolveSessionConnection(session.llmConnection)) {
     core.log.warn(`Session ${session.id} has orphaned llmConnection "${session.llmConnection}", clearing`);
     session.llmConnection = undefined;
     session.connectionLocked = false;
