@@ -258,3 +258,20 @@ export interface HiddenPage {
   capture(): Promise<Uint8Array>;
   dispose(): Promise<void>;
 }
+
+/**
+ * What `openShell(options): Promise<ShellHost | null>` in `open-shell.ts` is told about the application; it answers null when
+ * another instance has taken over this launch.
+ */
+export interface ShellOptions {
+  /** As people read it. */
+  name: string;
+  /** Names the desktop entry and the class of the windows; letters, digits and hyphens. */
+  id: string;
+  /** PNG file. */
+  icon?: string | undefined;
+  /** Starts the application: program and arguments. Links and `relaunch` use it. */
+  command: [string, ...string[]];
+  /** Folders that lie elsewhere than the system has them. */
+  folders?: Partial<ShellFolders> | undefined;
+}
