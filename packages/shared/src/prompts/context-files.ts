@@ -52,10 +52,7 @@ ${lines.join('\n')}
 </project_context_files>`;
 }
 
-/**
- * Makes the next prompt look again; without a directory, everywhere.
- * @contract
- */
+/** Makes the next prompt look again; without a directory, everywhere. */
 export function invalidateContextFileCache(directory?: string): void {
   if (directory === undefined) {
     searches.clear();

@@ -52,7 +52,6 @@ export function resolveBackendContext(wanted: {
   return contextOf(connection, wanted.managedModel);
 }
 
-/** @contract */
 export function createBackendFromResolvedContext(
   context: ResolvedBackendContext,
   coreConfig: BackendCoreConfig,

@@ -3,10 +3,7 @@ import { joinQuenlowManagedPath } from '../../config/paths.ts';
 import { InvalidSlugSegmentError, isSafeSlugSegment } from '../../utils/slug.ts';
 import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 
-/**
- * Removes what running sources left in their folders: a source that a session switched off keeps no cached secret.
- * @contract
- */
+/** Removes what running sources left in their folders: a source that a session switched off keeps no cached secret. */
 export async function cleanupSourceRuntimeArtifacts(
   workspaceRootPath: string,
   slugs: readonly string[],
