@@ -14,6 +14,10 @@ export interface HandlerDeps {
   oauthFlowStore: ReturnType<SignInsPort['createFlowStore']>;
   /** The desktop's windows; absent without any. */
   windowManager?: WindowDirectory | undefined;
+  /** Calls back with the id of every client that goes. */
+  onClientDisconnected(listener: (clientId: string) => void): void;
+  /** Ends what a family keeps running, when the server stops. */
+  onServerStop(end: () => void | Promise<void>): void;
 }
 
 /** Which window of this process shows which workspace. */

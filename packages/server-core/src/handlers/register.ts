@@ -7,7 +7,7 @@ import { registerLlmConnectionsHandlers } from './rpc/llm-connections.ts';
 import { registerOnboardingHandlers } from './rpc/onboarding.ts';
 import { registerProjectsHandlers } from './rpc/projects.ts';
 import { registerServerHandlers, type ServerHandlerContext } from './rpc/server.ts';
-import { registerSessionsHandlers } from './rpc/sessions.ts';
+import { createSessionImport, registerSessionsHandlers } from './rpc/sessions.ts';
 import { registerSettingsHandlers } from './rpc/settings.ts';
 import { registerStatusesHandlers } from './rpc/statuses.ts';
 import { registerSystemHandlers } from './rpc/system.ts';
@@ -27,6 +27,6 @@ export function registerCoreRpcHandlers(server: RpcServer, deps: HandlerDeps, co
   registerProjectsHandlers(server, deps);
   registerStatusesHandlers(server, deps);
   registerSystemHandlers(server, deps);
-  registerTransferHandlers(server, deps);
+  registerTransferHandlers(server, deps, { 'sessions:import': createSessionImport(deps) });
   registerWorkspaceHandlers(server, deps);
 }

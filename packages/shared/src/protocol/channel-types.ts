@@ -1,6 +1,7 @@
 import type { ConnectionPushes, ConnectionRequests } from './areas/connections.ts';
 import type { DesktopPushes, DesktopRequests } from './areas/desktop.ts';
 import type { FileRequests } from './areas/files.ts';
+import type { ServerRequests } from './areas/server.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './areas/settings.ts';
 import type { SignInPushes, SignInRequests } from './areas/sign-in.ts';
@@ -16,6 +17,7 @@ interface RpcRequestTypes
   extends ConnectionRequests,
     DesktopRequests,
     FileRequests,
+    ServerRequests,
     SessionRequests,
     SettingsRequests,
     SignInRequests,

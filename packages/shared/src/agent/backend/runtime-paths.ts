@@ -38,10 +38,7 @@ export function resolveOmniRuntimePaths(): OmniRuntimePaths {
   };
 }
 
-/**
- * The text searcher; undefined when it is missing.
- * @contract
- */
+/** The text searcher; undefined when it is missing. */
 export function resolveRipgrepPath(): string | undefined {
   return existsSync(rgPath) ? rgPath : undefined;
 }

@@ -1,3 +1,4 @@
+import type { SessionBundle } from '../../sessions/bundle.ts';
 import type { PendingPlanExecution } from '../../sessions/types.ts';
 import type { FileAttachment } from '../../utils/files.ts';
 import type { BackgroundTaskOutput } from '../background-tasks.ts';
@@ -53,6 +54,7 @@ export interface SessionRequests {
   'sessions:watchFiles': (sessionId: string) => void;
   'sessions:unwatchFiles': () => void;
   'sessions:searchContent': (workspaceId: string, query: string, searchId?: string) => SessionSearchResult[];
+  'sessions:export': (sessionId: string) => SessionBundle;
   'sessions:import': (targetWorkspaceId: string, bundle: unknown, mode: 'move' | 'fork') => ImportSessionResult;
   'sessions:exportRemoteTransfer': (sessionId: string) => RemoteSessionTransferPayload;
   'sessions:importRemoteTransfer': (targetWorkspaceId: string, payload: RemoteSessionTransferPayload) => Session;
