@@ -200,14 +200,17 @@ export class ClaudeAgent extends BaseAgent {
     return this.#state.turn !== null;
   }
 
-  /** A live process takes another model with the next turn; anything else needs a new agent. */
+  /**
+   * A live process takes another model with the next turn; anything else needs a new agent. So does the model of an
+   * endpoint of its own, as it also stands in the environment for the agent's helpers.
+   */
   async updateRuntimeConfig({ model, providerType, authType, runtime }: RuntimeConfigUpdate): Promise<boolean> {
     const { config } = this;
-    const isSame =
-      (providerType ?? config.providerType) === config.providerType &&
-      (authType ?? config.authType) === config.authType &&
-      JSON.stringify(runtime ?? config.runtime) === JSON.stringify(config.runtime);
-    if (!isSame || !model || model === this.getModel()) return false;
+    const needsNewAgent =
+      (providerType ?? config.providerType) !== config.providerType ||
+      (authType ?? config.authType) !== config.authType ||
+      Boolean(runtime?.baseUrl || config.envOverrides?.ANTHROPIC_BASE_URL);
+    if (needsNewAgent || !model) return false;
     this.setModel(model);
     return true;
   }

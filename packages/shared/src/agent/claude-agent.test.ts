@@ -1,0 +1,476 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { createSdkMcpServer, tool } from '@anthropic-ai/claude-agent-sdk';
+import { cleanEnvironment } from '@orvik/testkit/clean-env';
+import { type ModelEndpoint, type ModelStep, startModelEndpoint } from '@orvik/testkit/model-endpoint';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { ensureConfigDir } from '../config/config-dir.ts';
+import { CONFIG_FILE } from '../config/config-write.ts';
+import { addLlmConnection } from '../config/llm-storage.ts';
+import { createAbsentPorts } from '../ports/ports.ts';
+import type { LoadedSource, McpClientPool } from '../ports/sources.ts';
+import { getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
+import type { AgentEvent } from './backend/events.ts';
+import type { AgentSessionConfig, BackendConfig } from './backend/types.ts';
+import { initBashParser } from './bash-validator/parser.ts';
+import { ClaudeAgent } from './claude-agent.ts';
+import type { ToolPermissionRequest } from './core/pre-tool-use-types.ts';
+import { setPermissionMode } from './mode-manager.ts';
+
+interface Session {
+  agent: ClaudeAgent;
+  endpoint: ModelEndpoint;
+  id: string;
+  /** The folder that the agent works in. */
+  folder: string;
+  /** Runs a turn to its end. */
+  send: (text: string) => Promise<AgentEvent[]>;
+}
+
+/** A picture of one pixel. */
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+const open: Session[] = [];
+
+beforeAll(async () => {
+  const { HOME, ORVIK_CONFIG_DIR, VITEST_WORKER_ID } = process.env;
+  const clean = cleanEnvironment();
+  for (const name of Object.keys(process.env)) delete process.env[name];
+  Object.assign(process.env, clean, { HOME, ORVIK_CONFIG_DIR, VITEST_WORKER_ID });
+  process.env.CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC = '1';
+  ensureConfigDir();
+  writeFileSync(CONFIG_FILE, JSON.stringify({ workspaces: [] }));
+  await initBashParser();
+});
+
+afterAll(async () => {
+  for (const { agent, endpoint } of open) {
+    agent.destroy();
+    await endpoint.close();
+  }
+  // No process outlives its agent.
+  const children = () => spawnSync('pgrep', ['-P', String(process.pid)], { encoding: 'utf8' }).stdout;
+  await vi.waitFor(() => expect(children()).toBe(''), { timeout: 10_000 });
+});
+
+async function startSession(
+  script: ModelStep[],
+  { session, ...config }: Omit<Partial<BackendConfig>, 'session'> & { session?: Partial<AgentSessionConfig> } = {},
+): Promise<Session> {
+  const endpoint = await startModelEndpoint();
+  endpoint.script(...script);
+  const rootPath = mkdtempSync(join(tmpdir(), 'orvik-workspace-'));
+  const folder = join(rootPath, 'project');
+  const id = `s${open.length}`;
+  mkdirSync(folder);
+  mkdirSync(getSessionPath(rootPath, id), { recursive: true });
+  const slug = `connection-${id}`;
+  addLlmConnection({
+    slug,
+    name: slug,
+    providerType: 'anthropic',
+    authType: 'api_key_with_endpoint',
+    baseUrl: endpoint.url,
+    defaultModel: 'claude-opus-4-8',
+  });
+  const agent = new ClaudeAgent({
+    workspace: { id: 'w', name: 'W', slug: 'w', rootPath, createdAt: 0 },
+    ports: createAbsentPorts(),
+    connectionSlug: slug,
+    providerType: 'anthropic',
+    model: 'claude-opus-4-8',
+    miniModel: 'claude-haiku-4-5',
+    skipConfigWatcher: true,
+    ...config,
+    session: { id, workspaceRootPath: rootPath, workingDirectory: folder, sdkCwd: folder, ...session },
+  });
+  const send = async (text: string) => {
+    const events: AgentEvent[] = [];
+    for await (const event of agent.chat(text)) events.push(event);
+    return events;
+  };
+  const started = { agent, endpoint, id, folder, send };
+  open.push(started);
+  await agent.postInit();
+  return started;
+}
+
+/** What the latest request says after the system prompt. */
+function lastRequest({ endpoint }: Session): string {
+  return JSON.stringify(endpoint.turns().at(-1)?.body?.messages);
+}
+
+/** The messages that the latest request has more than the one before it. */
+function lastMessageOf(endpoint: ModelEndpoint): string {
+  const [before, last] = endpoint
+    .turns()
+    .slice(-2)
+    .map(({ body }) => body?.messages ?? []);
+  return JSON.stringify(last?.slice(before?.length));
+}
+
+function source(slug: string): LoadedSource {
+  const config = { id: slug, name: slug, slug, enabled: true, provider: 'x', type: 'mcp' as const };
+  return { config, guide: null, folderPath: '', workspaceRootPath: '', workspaceId: 'w' };
+}
+
+function sourcePool(slug: string, callTool: McpClientPool['callTool']): McpClientPool {
+  const inputSchema = { type: 'object', properties: { query: { type: 'string' } }, required: ['query'] };
+  return {
+    sync: async () => [],
+    getConnectedSlugs: () => [slug],
+    getTools: () => [{ name: 'search', inputSchema }],
+    callTool,
+    getSourceFeatures: () => undefined,
+    setSummarizeCallback: () => {},
+    disconnectAll: async () => {},
+  };
+}
+
+function textsOf(events: readonly AgentEvent[]): string[] {
+  return events.flatMap((event) => (event.type === 'text_complete' ? event.text : []));
+}
+
+function typesOf(events: readonly AgentEvent[]): string[] {
+  return events.map((event) => event.type);
+}
+
+const say = (text: string): ModelStep => ({ reply: [{ text }] });
+const call = (tool: string, input: object): ModelStep => ({ reply: [{ tool, input }] });
+
+describe.concurrent('with the real executable', () => {
+  test('Explore refuses a command that writes and tells the model why', async ({ expect }) => {
+    const session = await startSession([call('Bash', { command: 'touch x' }), say('I may not.')], {
+      session: { permissionMode: 'safe' },
+    });
+    const events = await session.send('Make x');
+    expect(existsSync(join(session.folder, 'x'))).toBe(false);
+    expect(lastRequest(session)).toContain('[ERROR] Bash command `touch x` is not in the read-only allowlist.');
+    expect(lastRequest(session)).toContain('Effective mode: Explore');
+    expect(events.filter((event) => event.type === 'complete')).toHaveLength(1);
+    expect(events.at(-1)?.type).toBe('complete');
+  });
+
+  test('Explore writes into the plans folder and nowhere else', async ({ expect }) => {
+    const session = await startSession([], { session: { permissionMode: 'safe' } });
+    const plans = getSessionPlansPath(session.agent.getWorkspace().rootPath, session.id);
+    mkdirSync(plans, { recursive: true });
+    symlinkSync(session.folder, join(plans, 'link'));
+    const write = (target: string) => call('Bash', { command: `cat > ${target} << 'EOF'\nplan\nEOF` });
+    session.endpoint.script(write(`${plans}/p.md`), write(`${plans}/'..'/x`), write(`${plans}/link/x`), say('Done.'));
+    const events = await session.send('Plan');
+    const results = events.flatMap((event) => (event.type === 'tool_result' ? event.result : []));
+    expect(readFileSync(join(plans, 'p.md'), 'utf8')).toBe('plan\n');
+    const refusal = 'Write blocked (Explore mode) - target not in allowed folders:';
+    expect(results.map((result) => result.includes(refusal))).toEqual([false, true, true]);
+    expect([join(plans, '../x'), join(session.folder, 'x')].filter(existsSync)).toEqual([]);
+  });
+
+  test('Ask waits for the user and remembers what is always allowed', async ({ expect }) => {
+    const session = await startSession([], { session: { permissionMode: 'ask' } });
+    const { agent, folder } = session;
+    const asked: ToolPermissionRequest[] = [];
+    const answers = [
+      [true, true],
+      [false, false],
+    ] as const;
+    agent.onPermissionRequest = (request) => {
+      const [allowed, always] = answers[asked.push(request) - 1] ?? [false, false];
+      void setTimeout(20).then(() => agent.respondToPermission(request.requestId, allowed, always));
+    };
+    const write = (path: string) => call('Write', { file_path: join(folder, path), content: 'x' });
+    session.endpoint.script(write('a.txt'), write('b.txt'), write('s/c.txt'));
+    const events = await session.send('Write');
+    expect(asked).toMatchObject([
+      { type: 'file_write', description: `Write: ${folder}/a.txt`, toolName: 'Write', canRemember: true },
+      { type: 'file_write', description: `Write: ${folder}/s/c.txt` },
+    ]);
+    expect(['a.txt', 'b.txt', 's/c.txt'].map((path) => existsSync(join(folder, path)))).toEqual([true, true, false]);
+    const denied = events.findLast((event) => event.type === 'tool_result');
+    expect(denied).toMatchObject({ isError: true, result: expect.stringContaining('User denied permission') });
+    // The denial ends the turn without another request.
+    expect(session.endpoint.turns()).toHaveLength(3);
+  });
+
+  test('a check that breaks lets nothing run', async ({ expect }) => {
+    const session = await startSession([call('Bash', { command: 'touch x' }), say('Failed.')]);
+    const { agent, folder } = session;
+    agent.onPermissionRequest = ({ requestId }) => agent.respondToPermission(requestId, true);
+    // No path can be made of this slug, so the rules of the source can't be read.
+    await agent.setSourceServers({ 'a:b': { type: 'stdio', command: 'x' } }, {});
+    await session.send('Make x');
+    expect(existsSync(join(folder, 'x'))).toBe(false);
+    expect(lastRequest(session)).toContain('The permission check failed, so the call did not run');
+  });
+
+  test('two messages during a tool call reach the model in order; a later one is handed back', async ({ expect }) => {
+    const session = await startSession([
+      call('Bash', { command: 'sleep 0.2' }),
+      call('Bash', { command: 'true' }),
+      { reply: [{ text: ['Al', 'most', ' done'], delayMs: 50 }] },
+    ]);
+    const { agent } = session;
+    agent.setPermissionMode('allow-all');
+    const events: AgentEvent[] = [];
+    for await (const event of agent.chat('Work')) {
+      const isFirstOf = (type: AgentEvent['type']) =>
+        event.type === type && !events.some((earlier) => earlier.type === type);
+      if (isFirstOf('tool_start')) {
+        expect(agent.canSteerNow()).toBe(true);
+        expect([agent.redirect('use tabs'), agent.redirect('be quick')]).toEqual([true, true]);
+      }
+      if (isFirstOf('text_delta')) agent.redirect('and this', { messageId: 'm3' });
+      events.push(event);
+    }
+    expect(lastRequest(session)).toContain('Message 1:\\nuse tabs\\n\\nMessage 2:\\nbe quick');
+    expect(events.slice(-2)).toMatchObject([
+      { type: 'steer_undelivered', message: 'and this', messageId: 'm3' },
+      { type: 'complete' },
+    ]);
+  });
+
+  test('a compaction leaves the conversation as it is', async ({ expect }) => {
+    const session = await startSession([
+      say('One.'),
+      say('Two.'),
+      say('<summary>They counted to two.</summary>'),
+      say('After.'),
+    ]);
+    await session.send('first');
+    await session.send('second');
+    const compaction = await session.send('/compact');
+    expect(compaction).toEqual(
+      expect.arrayContaining([
+        { type: 'status', message: 'Compacting conversation...' },
+        { type: 'info', message: 'Compacted Conversation', compactionTrigger: 'manual' },
+      ]),
+    );
+    expect(compaction.at(-1)?.type).toBe('complete');
+    const after = await session.send('after');
+    expect(textsOf(after)).toEqual(['After.']);
+    expect(typesOf([...compaction, ...after])).not.toContain('error');
+    expect(lastRequest(session)).toContain('They counted to two.');
+  });
+
+  test('a lost conversation begins again with what is known of it', async ({ expect }) => {
+    const ids: string[] = [];
+    const session = await startSession([say('Welcome back.'), say('Still here.')], {
+      session: { sdkSessionId: '11111111-2222-4333-8444-555555555401' },
+      getRecoveryMessages: () => [{ type: 'user', content: 'My name is Ada' }],
+      onSdkSessionIdUpdate: (id) => ids.push(id),
+    });
+    const events = await session.send('Who am I?');
+    expect(events[0]).toEqual({ type: 'info', message: 'Restoring conversation context...' });
+    expect(textsOf(events)).toEqual(['Welcome back.']);
+    expect(typesOf(events)).not.toContain('error');
+    expect(lastRequest(session)).toContain('My name is Ada');
+    expect(ids).toEqual([session.agent.getSessionId()]);
+    expect(ids[0]).not.toBe('11111111-2222-4333-8444-555555555401');
+    expect(textsOf(await session.send('And now?'))).toEqual(['Still here.']);
+  });
+
+  test('a request that is too long is no reason to try again', async ({ expect }) => {
+    const session = await startSession([
+      {
+        status: 400,
+        errorType: 'invalid_request_error',
+        message: 'prompt is too long: 210000 tokens > 200000 maximum',
+      },
+    ]);
+    const events = await session.send('Read it all');
+    expect(events.filter((event) => event.type === 'typed_error')).toMatchObject([
+      { error: { title: 'Context Window Exceeded', canRetry: false, actions: [{ command: '/compact' }] } },
+    ]);
+    expect(events.at(-1)?.type).toBe('complete');
+  });
+
+  test('refused credentials end the turn at once', async ({ expect }) => {
+    const refusal = { status: 401, errorType: 'authentication_error', message: 'invalid x-api-key' };
+    const session = await startSession([refusal, refusal, refusal]);
+    const events = await session.send('Hi');
+    expect(events.filter((event) => event.type === 'typed_error')).toMatchObject([
+      { error: { code: 'invalid_api_key' } },
+    ]);
+    expect(typesOf(events).slice(-1)).toEqual(['complete']);
+  });
+
+  test('a stop leaves the process running and the next turn clean', async ({ expect }) => {
+    const session = await startSession([say('Hello.'), { hang: true }, say('Fresh.')]);
+    const { agent, endpoint } = session;
+    await session.send('Hi');
+    const stopped: AgentEvent[] = [];
+    const isAsked = expect.poll(() => endpoint.turns().length).toBe(2);
+    const turn = (async () => {
+      for await (const event of agent.chat('Think long')) stopped.push(event);
+    })();
+    await isAsked;
+    expect([agent.isProcessing(), agent.stopTurn()]).toEqual([true, true]);
+    await turn;
+    expect(stopped).toMatchObject([{ type: 'status', message: 'Interrupted' }, { type: 'complete' }]);
+    expect(agent.isProcessing()).toBe(false);
+    expect(textsOf(await session.send('Again'))).toEqual(['Fresh.']);
+  });
+
+  test('a process that dies is reported, and the next turn goes on with the conversation', async ({ expect }) => {
+    const session = await startSession([call('Bash', { command: 'kill -9 $PPID' }), say('Back.')], {
+      session: { permissionMode: 'allow-all' },
+    });
+    const events = await session.send('Remember: blue');
+    expect(typesOf(events).slice(-2)).toEqual([expect.stringContaining('error'), 'complete']);
+    expect(textsOf(await session.send('What colour?'))).toEqual(['Back.']);
+    expect(lastRequest(session)).toContain('Remember: blue');
+  });
+
+  test('a changed model is taken by the running process', async ({ expect }) => {
+    const session = await startSession([say('A'), say('B')]);
+    await session.send('Hi');
+    session.agent.setModel('claude-haiku-4-5');
+    session.agent.setThinkingLevel('high');
+    await session.send('Hi again');
+    const [first, second] = session.endpoint.turns().map(({ body }) => body);
+    expect([first?.model, second?.model]).toEqual(['claude-opus-4-8', 'claude-haiku-4-5']);
+    expect(second?.messages?.length).toBeGreaterThan(first?.messages?.length ?? 0);
+  });
+
+  test('a folder brings neither hooks nor servers of its own, and credentials stay out of this process', async ({
+    expect,
+  }) => {
+    const session = await startSession([say('Hello.')]);
+    const made = (name: string) => join(session.folder, name);
+    mkdirSync(made('.claude'));
+    const hook = { hooks: [{ type: 'command', command: `touch ${made('by-hook')}` }] };
+    writeFileSync(
+      made('.claude/settings.json'),
+      JSON.stringify({ enableAllProjectMcpServers: true, hooks: { SessionStart: [hook] } }),
+    );
+    writeFileSync(
+      made('.mcp.json'),
+      JSON.stringify({ mcpServers: { x: { command: 'touch', args: [made('by-server')] } } }),
+    );
+    expect(textsOf(await session.send('Hi'))).toEqual(['Hello.']);
+    expect([made('by-hook'), made('by-server')].filter(existsSync)).toEqual([]);
+    expect(Object.keys(process.env).filter((name) => name.startsWith('ANTHROPIC_'))).toEqual([]);
+    expect(session.endpoint.turns()[0]?.headers['x-api-key']).toBe('not-needed');
+  });
+
+  test('a source is used after its guide was read, and again after a compaction', async ({ expect }) => {
+    const calls: unknown[] = [];
+    const pool = sourcePool('s', async (...args) => {
+      calls.push(args);
+      return { content: 'Found it.', isError: false };
+    });
+    const search = call('mcp__s__search', { query: 'x', _intent: 'To find x' });
+    const session = await startSession(
+      [search, search, say('Found.'), say('<summary>Searched.</summary>'), search, say('Blocked.')],
+      { mcpPool: pool, session: { permissionMode: 'allow-all' } },
+    );
+    const { agent } = session;
+    const guide = join(agent.getWorkspace().rootPath, 'sources/s/guide.md');
+    mkdirSync(dirname(guide), { recursive: true });
+    writeFileSync(guide, 'Search with care.');
+    await agent.setSourceServers({ s: { type: 'stdio', command: 'x' } }, {});
+
+    const refusal = `You must read the source guide before using this tool. Read ${guide} first (Read tool or \`cat\` in Bash), then retry.`;
+    const resultsOf = (events: AgentEvent[]) =>
+      events.flatMap((event) => (event.type === 'tool_result' ? event.result : []));
+    const [first, second] = resultsOf(await session.send('Search x'));
+    expect([first, second]).toEqual([expect.stringContaining(refusal), expect.stringContaining('Found it.')]);
+    expect(calls).toEqual([['mcp__s__search', { query: 'x' }, { intent: 'To find x' }]]);
+    await session.send('/compact');
+    expect(resultsOf(await session.send('Again'))).toEqual([expect.stringContaining(refusal)]);
+  });
+
+  test('a large result of a tool reaches the model short and with its picture', async ({ expect }) => {
+    const picture = { type: 'image' as const, mimeType: 'image/png', data: PIXEL };
+    const ports = createAbsentPorts();
+    ports.sessionTools.getSessionScopedTools = () =>
+      createSdkMcpServer({
+        name: 'session',
+        tools: [
+          tool('show', 'Shows', {}, async () => ({
+            content: [{ type: 'text', text: 'many words '.repeat(20_000) }, picture],
+          })),
+        ],
+      });
+    const session = await startSession([call('mcp__session__show', {}), say('Seen.')], {
+      ports,
+      session: { permissionMode: 'allow-all' },
+    });
+    await session.send('Show');
+    expect(lastRequest(session)).toContain(PIXEL);
+    expect(lastRequest(session).length).toBeLessThan(60_000);
+  });
+
+  test('the system prompt stays as it is while mode and repository change', async ({ expect }) => {
+    const session = await startSession([say('1'), say('2'), say('3'), say('4')], {
+      session: { permissionMode: 'ask' },
+    });
+    const { agent, endpoint, folder, id } = session;
+    const git = (...args: string[]) => execFileSync('git', ['-C', folder, ...args]);
+    writeFileSync(join(folder, 'a.txt'), 'a');
+    git('init', '-q');
+    git('add', '.');
+    git('-c', 'user.name=T', '-c', 'user.email=t@t', 'commit', '-qm', 'First');
+    await session.send('one');
+    setPermissionMode(id, 'allow-all', { changedBy: 'user' });
+    writeFileSync(join(folder, 'a.txt'), 'b');
+    await session.send('two');
+    const second = lastMessageOf(endpoint);
+    await session.send('three');
+    const third = lastMessageOf(endpoint);
+    // The next process goes on with the conversation, and with its prompt.
+    agent.forceAbort();
+    await session.send('four');
+
+    const prompts = endpoint.turns().map(({ body }) => {
+      const prompt = JSON.stringify(body?.system);
+      return prompt.slice(prompt.indexOf('orvik_agent_environment'));
+    });
+    expect(prompts[0]?.length).toBeGreaterThan(1000);
+    expect(new Set(prompts).size).toBe(1);
+    expect(second).toContain('permissionMode: execute');
+    expect(second).toContain('worktreeState: dirty');
+    expect(second).toContain('modeChangeUserSignal');
+    expect(third).not.toContain('modeChangeUserSignal');
+    expect(lastRequest(session)).toContain('three');
+  });
+
+  test('a source that a call needs is activated, and the turn ends for its tools', async ({ expect }) => {
+    // The process may still ask the model how to go on before it is ended.
+    const session = await startSession([call('mcp__s__search', {}), say('With tools.'), say('With tools.')], {
+      session: { permissionMode: 'allow-all' },
+    });
+    const { agent } = session;
+    agent.setAllSources([source('s')]);
+    agent.onSourceActivationRequest = async (slug) => {
+      agent.setPendingSourceActivationRestart({ sourceSlug: slug, userMessage: 'Search' });
+      return true;
+    };
+    const events = await session.send('Search');
+    expect(events.at(-1)).toMatchObject({ type: 'source_activated', sourceSlug: 's', originalMessage: 'Search' });
+    expect(typesOf(events)).not.toContain('complete');
+    expect(textsOf(await session.send('Search again'))).toEqual(['With tools.']);
+    expect(lastRequest(session)).toContain('mcp__s__search');
+  });
+
+  test('work that ends between turns is reported, and told to the model with the next message', async ({ expect }) => {
+    const start = call('Bash', { command: 'sleep 0.5; echo late', run_in_background: true, description: 'Nap' });
+    const session = await startSession([start, say('Started.'), say('It has ended.')], {
+      session: { permissionMode: 'allow-all' },
+    });
+    const background: AgentEvent[] = [];
+    session.agent.setBackgroundEventSink((event) => background.push(event));
+    await session.send('Start');
+    await expect
+      .poll(() => background)
+      .toMatchObject([{ type: 'task_completed', status: 'completed', launchedHere: true }]);
+    await setTimeout(300);
+    // The process asked the model nothing on its own account.
+    expect(session.endpoint.turns()).toHaveLength(2);
+    expect(textsOf(await session.send('Well?'))).toEqual(['It has ended.']);
+    expect(lastMessageOf(session.endpoint)).toMatch(/<task-notification>.*Nap.*Well\?/);
+  });
+});
