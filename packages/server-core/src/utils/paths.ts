@@ -1,4 +1,5 @@
-import { statSync } from 'node:fs';
+import { type Stats, statSync } from 'node:fs';
+import { dirname } from 'node:path';
 
 /** `reason` is a sentence for the user. */
 export type PathCheck = { valid: true } | { valid: false; reason: string };
@@ -16,6 +17,35 @@ export function isValidWorkingDirectory(path: string, platform?: NodeJS.Platform
   const stats = statSync(directory, { throwIfNoEntry: false });
   if (!stats) return { valid: false, reason: `Directory not found: ${directory}` };
   return stats.isDirectory() ? { valid: true } : { valid: false, reason: `Not a directory: ${directory}` };
+}
+
+/** The folder of a new workspace: one that exists, or one that can be created under an existing one. */
+export function isValidWorkspaceRootPath(path: string, platform?: NodeJS.Platform): PathCheck {
+  const root = path.trim();
+  const format = validatePathFormat(root, platform);
+  if (!format.valid) return format;
+  let current = root;
+  let stats = statOrUndefined(current);
+  while (!stats) {
+    const parent = dirname(current);
+    if (parent === current) return { valid: false, reason: `Parent directory not found: ${current}` };
+    current = parent;
+    stats = statOrUndefined(current);
+  }
+  if (stats.isDirectory()) return { valid: true };
+  return {
+    valid: false,
+    reason: current === root ? `Not a directory: ${root}` : `Parent path is not a directory: ${current}`,
+  };
+}
+
+/** Undefined too for what would lie below a plain file. */
+function statOrUndefined(path: string): Stats | undefined {
+  try {
+    return statSync(path);
+  } catch {
+    return undefined;
+  }
 }
 
 function findFormatFault(path: string, isWindows: boolean): string | undefined {
