@@ -9,6 +9,7 @@ import type { FileAttachment } from '@orvik/shared/utils/files';
 import * as annotations from './annotations.ts';
 import * as authRequests from './auth-requests.ts';
 import * as backgroundTasks from './background-tasks.ts';
+import { broadcastPagesChanged } from './broadcasts.ts';
 import * as browserControl from './browser-control.ts';
 import { performCleanup } from './cleanup.ts';
 import type { PageThumbnailer, SessionCore } from './core.ts';
@@ -324,6 +325,9 @@ export class SessionManager {
   }
   notifyConfigFileChange(...args: Args<typeof workspaceWatch.notifyConfigFileChange>) {
     workspaceWatch.notifyConfigFileChange(this.#core, ...args);
+  }
+  broadcastPagesChanged(...args: Args<typeof broadcastPagesChanged>) {
+    broadcastPagesChanged(this.#core, ...args);
   }
   /** Asks the host for a new picture of a page; without a desktop there are none. */
   enqueuePageThumbnail(workspaceId: string, workspaceRootPath: string, slug: string): void {

@@ -70,10 +70,12 @@ export async function generateTitleUnlessSmallTalk(
 /** Never rejects. A title that the user gives meanwhile stays. */
 export async function generateTitle(core: SessionCore, session: ManagedSession, message: string): Promise<void> {
   for (let poll = 0; !session.agent && poll < AGENT_POLLS; poll++) await delay(AGENT_POLL_MS);
+  if (!core.isLive(session)) return;
   try {
     await withTitleAgent(core, session, async (agent) => {
       const language = titleLanguage(core);
       const title = await agent.generateTitle(message, { language });
+      if (!core.isLive(session)) return;
       if (!title) return core.log.info(`Title generation returned null for session ${session.id}`);
       if (session.autoTitle !== undefined && session.name !== session.autoTitle) {
         core.log.info(`[generateTitle] Session ${session.id} was renamed meanwhile, keeping "${session.name}"`);
@@ -180,7 +182,7 @@ async function regenerate(
 ): Promise<TitleRefreshResult> {
   try {
     const title = await ask();
-    if (!title) return { success: false, error: 'Failed to generate title' };
+    if (!title || !core.isLive(session)) return { success: false, error: 'Failed to generate title' };
     if (onlyIfName !== undefined && session.name !== onlyIfName) return { success: false, error: 'Renamed meanwhile' };
     session.name = title;
     session.autoTitle = title;

@@ -148,7 +148,10 @@ function buildCallbacks(core: SessionCore, { id, rootPath }: WatchedWorkspace): 
     onLlmConnectionsChange: () => broadcastLlmConnectionsChanged(core),
     onAppThemeChange: (theme) => broadcastAppThemeChanged(core, theme),
     onDefaultPermissionsChange: () => broadcastDefaultPermissionsChanged(core),
-    onSessionMetadataChange: (sessionId, header) => handleHeaderChange(core, sessionId, header),
+    onSessionMetadataChange: (sessionId, header) => {
+      const session = core.sessions.get(sessionId);
+      if (session?.workspace.rootPath === rootPath) handleHeaderChange(core, session, header);
+    },
   };
 }
 
@@ -163,10 +166,9 @@ function reloadAutomations(core: SessionCore, { id, rootPath }: WatchedWorkspace
 }
 
 /** Called for every change of a session's file, those of this process too. */
-function handleHeaderChange(core: SessionCore, sessionId: string, header: SessionHeader): void {
-  const session = core.sessions.get(sessionId);
-  if (!session) return;
-  const { rootPath } = session.workspace;
+function handleHeaderChange(core: SessionCore, session: ManagedSession, header: SessionHeader): void {
+  const { id: sessionId, workspace } = session;
+  const { rootPath } = workspace;
   const inFile = pickExternalMetadata({ ...header, labels: canonicalLabels(core, rootPath, header.labels) });
   const edits = findForeignEdits(session, header, inFile);
   session.fileMetadata = inFile;
