@@ -294,17 +294,27 @@ function findDangerousConstruct(node: SyntaxNode): PowerShellValidationReason | 
 const VERBS = `Get|Set|New|Remove|Add|Clear|Write|Read|Out|ConvertTo|ConvertFrom|Test|Select|Where|ForEach|Sort|Group|Measure|Compare|Format|Export|Import|Start|Stop|Invoke|Enable|Disable|Register|Unregister|Update|Find|Install|Uninstall|Save|Publish|Push|Pop`;
 const POWERSHELL_SIGNS = [
   new RegExp(`(?:^|[|;]\\s*)(?:${VERBS})-\\w`, 'i'),
-  /(?:^|["']).*(?:powershell|pwsh)(?:\.exe)?["']?\s.*-Command(?:\W|$)/i,
   /\$\w+\s*\|/,
   /\s-(?:eq|ne|gt|lt|ge|le|like|notlike|match|notmatch|contains|notcontains|in|notin|replace|split|join)\s/i,
-  /@\(.*\)|@\{.*\}/s,
   /\b(?:Where|Select|ForEach|Sort|Group|Measure)-Object\b/i,
   /\b(?:gci|gcm|gps|gsv|gjb)\b/i,
 ];
 
 /** A guess from the text alone; starts no process. */
 export function looksLikePowerShell(command: string): boolean {
-  return POWERSHELL_SIGNS.some((sign) => sign.test(command));
+  const hasPair = (open: string, close: string) => {
+    const start = command.indexOf(open);
+    return start >= 0 && command.includes(close, start + open.length);
+  };
+  return (
+    POWERSHELL_SIGNS.some((sign) => sign.test(command)) ||
+    hasPair('@(', ')') ||
+    hasPair('@{', '}') ||
+    command.split('\n').some((line, index) => {
+      const wrapper = /(?:powershell|pwsh)(?:\.exe)?["']?\s.*-Command(?:\W|$)/i.exec(line);
+      return wrapper !== null && (index === 0 || /["']/.test(line.slice(0, wrapper.index)));
+    })
+  );
 }
 
 const WRAPPER =

@@ -225,14 +225,28 @@ function findBlockedCommandHint(
   return rules.blockedCommandHints.find((hint) => hint.command === name && !hint.whenNotMatchingRegex?.test(command));
 }
 
-function acceptedPrefix(source: string, command: string): { count: number; prefix: string } {
-  const simplified = source.replace(/^\^/, '').replace(/\$$/, '').replaceAll('\\b', '');
-  try {
-    const [, count, prefix] = new IREGEX(simplified).matchStr(command);
-    return { count, prefix: prefix || command.slice(0, count) };
-  } catch {
-    return { count: 0, prefix: '' };
+/** Matchers are slow to build; null for a pattern that the library does not take. */
+const matchers = new WeakMap<CompiledBashPattern, IREGEX | null>();
+
+function getMatcher(pattern: CompiledBashPattern): IREGEX | null {
+  let matcher = matchers.get(pattern);
+  if (matcher === undefined) {
+    try {
+      matcher = new IREGEX(pattern.source.replace(/^\^/, '').replace(/\$$/, '').replaceAll('\\b', ''));
+    } catch {
+      matcher = null;
+    }
+    matchers.set(pattern, matcher);
   }
+  return matcher;
+}
+
+function acceptedPrefix(pattern: CompiledBashPattern, command: string): { count: number; prefix: string } {
+  const matcher = getMatcher(pattern);
+  if (!matcher) return { count: 0, prefix: '' };
+  matcher.reset();
+  const [, count, prefix] = matcher.matchStr(command);
+  return { count, prefix: prefix || command.slice(0, count) };
 }
 
 function analyzePatternMismatch(
@@ -243,7 +257,7 @@ function analyzePatternMismatch(
   let best = { count: 0, prefix: '' };
   let closest: CompiledBashPattern | undefined;
   for (const pattern of patterns) {
-    const accepted = acceptedPrefix(pattern.source, trimmed);
+    const accepted = acceptedPrefix(pattern, trimmed);
     if (accepted.count <= best.count) continue;
     best = accepted;
     closest = pattern;

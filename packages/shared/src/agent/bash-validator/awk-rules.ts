@@ -1,3 +1,4 @@
+import { findClosingDelimiter } from './delimited.ts';
 import { type Argument, type OptionTable, scanArguments } from './options.ts';
 
 const UNINSPECTED = 'loads AWK source or native code that cannot be inspected safely';
@@ -161,9 +162,7 @@ export function tokenizeAwkSafetySyntax(source: string): AwkToken[] | undefined 
   return tokens;
 }
 
-/** Versions differ on a "/" inside brackets, so such an expression is unclear. */
 function readRegex(rest: string): string | undefined {
-  const simple = /^\/(?:[^/\\\n]|\\[^\n])*\//.exec(rest)?.[0];
-  const bracketed = /^\/(?:[^/\\\n[]|\\[^\n]|\[\^?\]?(?:[^\]\\\n]|\\[^\n])*\])*\//.exec(rest)?.[0];
-  return simple === bracketed ? simple : undefined;
+  const end = findClosingDelimiter(rest.slice(1), '/', 'regex');
+  return end === undefined ? undefined : rest.slice(0, end + 2);
 }

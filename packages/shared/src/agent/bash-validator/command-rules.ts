@@ -277,10 +277,10 @@ function getDangerousPrintfReason(words: readonly string[]): string | undefined 
   const args = words.slice(1);
   const format = args[0] === '--' ? args[1] : args[0];
   if (args[0] !== '--' && format?.startsWith('-')) return `printf ${format} can assign to a variable`;
-  const conversions = format?.replaceAll('%%', '').match(/%[^a-zA-Z(]*(?:\([^)]*\))?[a-zA-Z]/g) ?? [];
+  const conversions = format?.replaceAll('%%', '').match(/%[^a-zA-Z(%]*(?:\([^)]*\))?[a-zA-Z]/g) ?? [];
   if (conversions.some((conversion) => conversion.endsWith('n'))) return 'printf %n assigns to a variable';
   const hasNumbers = conversions.some((conversion) => /[^sbcq]$|\*/.test(conversion));
-  return hasNumbers && args.some((arg) => /\[.*[$`]/s.test(arg))
+  return hasNumbers && args.some((arg) => /[$`]/.test(arg.slice(arg.indexOf('[') + 1 || arg.length)))
     ? 'printf may evaluate an array subscript, which can execute commands'
     : undefined;
 }

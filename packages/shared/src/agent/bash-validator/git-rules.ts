@@ -50,7 +50,7 @@ const LIST_OPTIONS = `list ${LIST_FILTERS.map((name) => `${name}=`).join(' ')} s
   no-color ignore-case omit-empty help`.replace(/\s+/g, ' ');
 const BRANCH_OPTIONS: OptionTable = {
   flags: 'larviqh',
-  long: `${LIST_OPTIONS} all remotes verbose quiet show-current abbrev= no-abbrev`,
+  long: `${LIST_OPTIONS} all remotes verbose quiet show-current abbrev? no-abbrev`,
 };
 const BRANCH_MUTATING =
   '--delete --move --copy --force --track --set-upstream-to --unset-upstream --create-reflog --edit-description --recurse-submodules'.split(
@@ -82,6 +82,9 @@ export function getDangerousGitReason(words: readonly string[]): string | undefi
       return getDangerousGitTagReason(args);
     case 'remote':
       return getDangerousGitRemoteReason(args);
+    case 'stash':
+      if (args[0] === 'list' || args[0] === 'show') break;
+      return `git stash ${args[0] ?? 'push'} changes the working tree or the stash`;
     case 'reflog': {
       const action = args.find((arg) => !arg.startsWith('-'));
       if (action && /^(?:write|delete|drop|expire)$/.test(action)) return `git reflog ${action} modifies reflog state`;

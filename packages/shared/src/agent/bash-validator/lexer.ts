@@ -200,7 +200,7 @@ function readWord(source: string, start: number, known: KnownExpansions): WordTo
   }
 
   if (hasBraceList(unquoted)) expansions.push({ kind: 'braces' });
-  const wildcardAt = unquoted.search(/[*?]|\[.*\]/s);
+  const wildcardAt = findWildcard(unquoted);
   return {
     type: 'word',
     start,
@@ -210,6 +210,15 @@ function readWord(source: string, start: number, known: KnownExpansions): WordTo
     expansions,
     ...(wildcardAt >= 0 && { wildcardAt }),
   };
+}
+
+function findWildcard(unquoted: string): number {
+  // With extended globs of zsh, `^x` stands for all files but x.
+  if (unquoted.startsWith('^')) return 0;
+  const open = unquoted.indexOf('[');
+  const any = unquoted.search(/[*?]/);
+  const isSet = open >= 0 && unquoted.lastIndexOf(']') > open;
+  return isSet && (any < 0 || open < any) ? open : any;
 }
 
 /** `{a,b}` and `{1..3}` become several words; `HEAD^{tree}` and `{}` stay as they are. */

@@ -2,7 +2,7 @@ import { createRequire } from 'node:module';
 import { Language, type Node, Parser } from 'web-tree-sitter';
 import { type BashExpansion, BashSyntaxError, isRedirect, lexBash, type Token, type WordToken } from './lexer.ts';
 
-export { type BashExpansion, BashSyntaxError } from './lexer.ts';
+export type { BashExpansion } from './lexer.ts';
 
 /** The whole command text. */
 export interface BashScript {
@@ -102,7 +102,7 @@ export function initBashParser(): Promise<void> {
 /** Throws a `BashSyntaxError` for text that is no bash, or that two readings take differently. */
 export function parseBash(command: string): BashScript {
   const known = new Map<number, { end: number; expansion: BashExpansion }>();
-  withTree(command, (root) => collectExpansions(root, known));
+  if (/[$`]|[<>=]\(/.test(command)) withTree(command, (root) => collectExpansions(root, known));
   const { tokens, withoutHeredocs } = lexBash(command, known);
   return withTree(withoutHeredocs, (root) => {
     if (root.hasError) throw new BashSyntaxError(describeError(root));
@@ -125,8 +125,13 @@ function withTree<T>(source: string, read: (root: Node) => T): T {
 }
 
 function describeError(root: Node): string {
-  const node = root.descendantsOfType('ERROR')[0];
-  return node ? `syntax error near "${node.text.slice(0, 40)}"` : 'syntax error';
+  let node = root;
+  while (!node.isError) {
+    const next = node.children.find((child) => child.hasError);
+    if (!next) return 'syntax error';
+    node = next;
+  }
+  return `syntax error near "${node.text.slice(0, 40)}"`;
 }
 
 const EXPANSION_KINDS: Record<string, BashExpansion['kind']> = {
@@ -299,7 +304,21 @@ class TreeReader {
   }
 
   private tokensIn(start: number, end: number): Token[] {
-    return this.tokens.filter((token) => token.start >= start && token.end <= end);
+    const tokens = this.tokens.slice(this.firstTokenFrom(start), this.firstTokenFrom(end));
+    const last = tokens.at(-1);
+    return last && last.end > end ? tokens.slice(0, -1) : tokens;
+  }
+
+  /** Place of the first token that starts at an offset or after it. */
+  private firstTokenFrom(offset: number): number {
+    let low = 0;
+    let high = this.tokens.length;
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if ((this.tokens[middle]?.start ?? 0) < offset) low = middle + 1;
+      else high = middle;
+    }
+    return low;
   }
 
   /** Both readings agree when every word belongs to one command and every command follows a separator. */

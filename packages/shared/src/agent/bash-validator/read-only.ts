@@ -1,6 +1,6 @@
 import { debug } from '../../utils/debug.ts';
 import type { CompiledBashPattern } from '../permissions-types.ts';
-import { getCommandBasename, getUnsafeCommandReason } from './command-rules.ts';
+import { getUnsafeCommandReason } from './command-rules.ts';
 import {
   type BashCompoundList,
   type BashNode,
@@ -230,5 +230,3 @@ export function hasControlCharacters(command: string): { char: string; explanati
   if (!command.includes('\0')) return undefined;
   return { char: '\\0', explanation: 'Null byte can truncate strings unexpectedly' };
 }
-
-export { getCommandBasename };

@@ -1,3 +1,4 @@
+import { findClosingDelimiter } from './delimited.ts';
 import { type Argument, type OptionTable, scanArguments } from './options.ts';
 
 const SED_OPTIONS: OptionTable = {
@@ -91,27 +92,10 @@ export function getUnsafeSedScriptReason(script: string): string | undefined {
     return opening.startsWith('y') ? '' : take(/^[gpIiMmew\d]*/);
   }
 
-  /** Takes up to the delimiter. Versions differ on one inside brackets (`s/[/]/x/`), so such a text is unclear. */
   function takeDelimited(delimiter: string, kind: 'regex' | 'text'): boolean {
-    let bracket = false;
-    for (let at = 0; at < rest.length; at += 1) {
-      const char = rest.charAt(at);
-      if (char === '\\') {
-        at += 1;
-      } else if (char === delimiter) {
-        if (bracket) return false;
-        rest = rest.slice(at + 1);
-        return true;
-      } else if (char === '\n') {
-        return false;
-      } else if (kind === 'regex' && char === '[' && !bracket) {
-        bracket = true;
-        if (rest.charAt(at + 1) === '^') at += 1;
-        if (rest.charAt(at + 1) === ']') at += 1;
-      } else if (char === ']') {
-        bracket = false;
-      }
-    }
-    return false;
+    const end = findClosingDelimiter(rest, delimiter, kind);
+    if (end === undefined) return false;
+    rest = rest.slice(end + 1);
+    return true;
   }
 }
