@@ -3,7 +3,7 @@ import type { Workspace } from '@orvik/shared/config/stored-config';
 import type { RpcRequestContext } from '@orvik/shared/protocol/rpc';
 import type { HandlerDeps } from './deps.ts';
 
-/** By id, or by name in any letter case. */
+/** By id, or by name in any letter case. @contract */
 export function getWorkspaceOrThrow(workspace: string): Workspace {
   const found = getWorkspaceByNameOrId(workspace);
   if (!found) throw new Error(`Workspace not found: ${workspace}`);
