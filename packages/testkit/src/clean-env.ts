@@ -17,3 +17,12 @@ export function cleanEnvironment(extra: Record<string, string> = {}): Record<str
     ...extra,
   };
 }
+
+/** Makes this process's own environment a clean one, but for its home and configuration folders. */
+export function enterCleanEnvironment(): void {
+  const { HOME, ORVIK_CONFIG_DIR, VITEST_WORKER_ID } = process.env;
+  const clean = cleanEnvironment();
+  for (const name of Object.keys(process.env)) delete process.env[name];
+  Object.assign(process.env, clean, { HOME, ORVIK_CONFIG_DIR, VITEST_WORKER_ID });
+  process.env.CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC = '1';
+}

@@ -15,6 +15,7 @@ import { getCredentialManager } from '@orvik/shared/credentials/manager';
 import { createAbsentPorts, type Ports } from '@orvik/shared/ports/ports';
 import type { SessionEvent } from '@orvik/shared/protocol/session-events';
 import { DEFAULT_WORKSPACES_DIR } from '@orvik/shared/workspaces/paths';
+import { enterCleanEnvironment } from './clean-env.ts';
 import { type AgentScript, ScriptedAgent } from './scripted-agent.ts';
 
 export interface HeadlessServerOptions {
@@ -49,7 +50,10 @@ export async function startHeadlessServer(options: HeadlessServerOptions = {}): 
   ensureConfigDir();
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
   const workspace = await addWorkspace({ name: 'Test', rootPath: join(DEFAULT_WORKSPACES_DIR, 'test') });
-  if (options.modelUrl) await addTestConnection(options.modelUrl);
+  if (options.modelUrl) {
+    enterCleanEnvironment();
+    await addTestConnection(options.modelUrl);
+  }
 
   const script: AgentScript = {
     turns: [],
