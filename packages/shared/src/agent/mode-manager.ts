@@ -145,10 +145,7 @@ export function setPermissionMode(sessionId: string, mode: PermissionMode, metad
   return modeManager.setPermissionMode(sessionId, mode, metadata);
 }
 
-/**
- * Ties a new agent to its session's mode. A mode that was restored before stays as it is.
- * @contract
- */
+/** Ties a new agent to its session's mode. A mode that was restored before stays as it is. */
 export function initializeModeState(
   sessionId: string,
   initial: PermissionMode | { permissionMode?: PermissionMode | undefined } | undefined,
@@ -172,10 +169,7 @@ export function consumeUserModeSignal(sessionId: string): void {
   modeManager.consumeUserModeSignal(sessionId);
 }
 
-/**
- * Gives a restored session the mode that it had before its present one.
- * @contract
- */
+/** Gives a restored session the mode that it had before its present one. */
 export function hydratePreviousPermissionMode(sessionId: string, previous: PermissionMode | undefined): void {
   modeManager.setPreviousPermissionMode(sessionId, previous);
 }
@@ -205,7 +199,6 @@ export function getSessionState(sessionId: string): { permissionMode: Permission
   return { permissionMode: getPermissionMode(sessionId) };
 }
 
-/** @contract */
 export function subscribeModeChanges(sessionId: string, callback: () => void): () => void {
   return modeManager.subscribe(sessionId, callback);
 }
@@ -213,16 +206,12 @@ export function subscribeModeChanges(sessionId: string, callback: () => void): (
 /**
  * Forgets a session's mode when its agent goes. With the callbacks that the agent registered, a successor that already
  * registered its own keeps the state.
- * @contract
  */
 export function cleanupModeState(sessionId: string, callbacks?: ModeStateCallbacks): void {
   modeManager.cleanupSession(sessionId, callbacks);
 }
 
-/**
- * Installs the test whether guarded mode is in force for a session; without one it never is.
- * @contract
- */
+/** Installs the test whether guarded mode is in force for a session; without one it never is. */
 export function setGuardedModeActiveResolver(resolver?: GuardedModeActiveResolver): void {
   isGuardedModeActive = resolver ?? (() => false);
 }
@@ -237,10 +226,7 @@ export function resolveEffectivePermissionMode(mode: PermissionMode, sessionId?:
   }
 }
 
-/**
- * The block that tells the model its session's mode and folders.
- * @contract
- */
+/** The block that tells the model its session's mode and folders. */
 export function formatSessionState(sessionId: string, options: SessionStateOptions = {}): string {
   const mode = getPermissionModeDiagnostics(sessionId);
   const clean = (value: string) => sanitizePromptLine(value, ['session_state']);

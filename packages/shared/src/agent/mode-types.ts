@@ -89,12 +89,18 @@ export function toCanonicalPermissionMode(mode: PermissionMode): CanonicalPermis
   return PERMISSION_MODE_TO_CANONICAL[mode];
 }
 
-/** True for the modes whose tool calls run without the Explore gate and the Ask prompts. */
+/**
+ * True for the modes whose tool calls run without the Explore gate and the Ask prompts.
+ * @contract
+ */
 export function isAutonomousPermissionMode(mode: PermissionMode): boolean {
   return mode === 'allow-all' || mode === 'guarded';
 }
 
-/** The mode in which an accepted plan runs, from the mode that was set before Explore. */
+/**
+ * The mode in which an accepted plan runs, from the mode that was set before Explore.
+ * @contract
+ */
 export function planExecutionMode(previous?: PermissionMode | null): PermissionMode {
   return previous === 'guarded' ? 'guarded' : 'allow-all';
 }

@@ -174,7 +174,6 @@ export function saveWorkspacePermissions(workspaceRootPath: string, config: Perm
   permissionsConfigCache.invalidateWorkspace(workspaceRootPath);
 }
 
-/** @contract */
 export function saveSourcePermissions(workspaceRootPath: string, sourceSlug: string, config: PermissionsConfig): void {
   writeRules(getSourcePermissionsPath(workspaceRootPath, sourceSlug), config);
   permissionsConfigCache.invalidateSource(workspaceRootPath, sourceSlug);

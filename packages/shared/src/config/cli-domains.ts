@@ -16,6 +16,7 @@ export interface CliScopeEntry {
   scope: string;
 }
 
+/** Every list below keeps this order. */
 const POLICIES: readonly CliDomainPolicy[] = [
   {
     namespace: 'label',
@@ -96,11 +97,6 @@ const POLICIES: readonly CliDomainPolicy[] = [
   },
 ];
 
-/** By namespace; every list below keeps this order. */
-export const CLI_DOMAIN_POLICIES: ReadonlyMap<string, CliDomainPolicy> = new Map(
-  POLICIES.map((policy) => [policy.namespace, policy]),
-);
-
 export const ORVIK_AGENTS_CLI_WORKSPACE_SCOPE_ENTRIES = scopeEntries((policy) => policy.workspacePathScopes);
 
 export const ORVIK_AGENTS_CLI_BASH_GUARD_SCOPE_ENTRIES = scopeEntries((policy) => policy.bashGuardPaths);
@@ -112,7 +108,7 @@ export const ORVIK_AGENTS_CLI_OWNED_WORKSPACE_PATH_SCOPES = distinctScopes(ORVIK
 export const ORVIK_AGENTS_CLI_OWNED_BASH_GUARD_PATH_SCOPES = distinctScopes(ORVIK_AGENTS_CLI_BASH_GUARD_SCOPE_ENTRIES);
 
 export function getCliDomainPolicy(namespace: string): CliDomainPolicy | undefined {
-  return CLI_DOMAIN_POLICIES.get(namespace);
+  return POLICIES.find((policy) => policy.namespace === namespace);
 }
 
 /**

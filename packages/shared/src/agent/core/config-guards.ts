@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import {
-  CLI_DOMAIN_POLICIES,
   type CliScopeEntry,
+  getCliDomainPolicy,
   ORVIK_AGENTS_CLI_BASH_GUARD_SCOPE_ENTRIES,
   ORVIK_AGENTS_CLI_WORKSPACE_SCOPE_ENTRIES,
 } from '../../config/cli-domains.ts';
@@ -122,7 +122,7 @@ function findScope(relativePath: string, entries: readonly CliScopeEntry[]): Cli
 }
 
 function buildCliDomainBlockMessage(namespace: string, context: string): string {
-  const policy = CLI_DOMAIN_POLICIES.get(namespace);
+  const policy = getCliDomainPolicy(namespace);
   return [
     context,
     `Use \`orvik-agent ${namespace} ...\` instead.`,

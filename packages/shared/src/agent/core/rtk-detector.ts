@@ -37,7 +37,6 @@ const PROBE_TIMEOUT_MS = 2000;
 /** The program must be looked for only once: the search blocks the event loop. */
 let detection: Detection | undefined;
 
-/** @contract */
 export function getRtkStatus(options: { forceRecheck?: boolean } = {}): RtkStatus {
   if (options.forceRecheck) resetRtkPathCache();
   const status = detect();
@@ -49,22 +48,16 @@ export function getRtkStatus(options: { forceRecheck?: boolean } = {}): RtkStatu
   };
 }
 
-/**
- * The usable program, or null.
- * @contract
- */
+/** The usable program, or null. */
 export function getRtkPath(): string | null {
   return detect().path;
 }
 
-export function resetRtkPathCache(): void {
+function resetRtkPathCache(): void {
   detection = undefined;
 }
 
-/**
- * How much the program has saved so far; null when it cannot tell.
- * @contract
- */
+/** How much the program has saved so far; null when it cannot tell. */
 export function getRtkGain(): RtkGain | null {
   const { path } = detect();
   const output = path && run(path, ['gain', '--format', 'json']);
