@@ -150,7 +150,7 @@ export class FakeShell implements ShellHost {
     this.calls.push(['showItemInFolder', path]);
   }
 
-  async setProxy(proxy: ShellProxy): Promise<void> {
+  async setProxy(proxy: ShellProxy | null): Promise<void> {
     this.calls.push(['setProxy', proxy]);
   }
 

@@ -54,8 +54,8 @@ export interface ShellHost {
   openPath(path: string): Promise<void>;
   showItemInFolder(path: string): Promise<void>;
 
-  /** For the pages of all windows, also those to come. */
-  setProxy(proxy: ShellProxy): Promise<void>;
+  /** For the pages of all windows, also those to come. Null reaches everything directly. */
+  setProxy(proxy: ShellProxy | null): Promise<void>;
   /** Answers the images that pages ask for under a scheme of the application's own. Call it before any window. */
   serveImages(scheme: string, handler: (url: string) => Promise<ImageResponse>): void;
   /** macOS and Windows: the system's preview of a file, as PNG; null when there is none. */
@@ -236,10 +236,13 @@ export type MenuItem =
     }
   | { type: 'submenu'; label: string; items: MenuItem[] };
 
-export type ShellProxy =
-  | { mode: 'direct' }
-  /** Rules as in `https=host:port;http=host:port`; bypass entries separated by commas. */
-  | { mode: 'fixed'; rules: string; bypass?: string | undefined };
+/** Proxy addresses by the scheme of the pages' requests; one without an address goes direct. */
+export interface ShellProxy {
+  http?: string | undefined;
+  https?: string | undefined;
+  /** Hosts that are reached directly, in the browser's own notation. */
+  bypass?: string[] | undefined;
+}
 
 export interface ImageResponse {
   status: number;
