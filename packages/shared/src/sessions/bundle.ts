@@ -65,7 +65,10 @@ export function validateBundle(value: unknown): value is SessionBundle {
 }
 
 /** The messages of a bundle as they read in the folder that it is restored to. */
-export function relocateBundleMessages(bundle: SessionBundle, folder: string): StoredMessage[] {
+export function relocateBundleMessages(
+  bundle: Pick<SessionBundle, 'sourceFolder'> & { session: Pick<SessionBundle['session'], 'messages'> },
+  folder: string,
+): StoredMessage[] {
   const { sourceFolder, session } = bundle;
   if (!sourceFolder) return session.messages;
   const lines = session.messages.map((message) => makeSessionPathPortable(JSON.stringify(message), sourceFolder));
