@@ -12,7 +12,7 @@ import {
   SHELL_TOOLS,
   type ToolGateOptions,
 } from '../tool-gate.ts';
-import { getGateOptions, runPreToolUseChecks } from './pre-tool-use.ts';
+import { getCurrentDirectory, getGateOptions, runPreToolUseChecks } from './pre-tool-use.ts';
 import type {
   GuardedModeCall,
   GuardedModeCheck,
@@ -119,14 +119,15 @@ export function getGuardedModeCall(input: PreToolUseInput): GuardedModeCall | un
 
 function describeFileWrite(input: PreToolUseInput, workingDirectory: string): GuardedModeCall | undefined {
   const { toolName, workspaceRootPath } = input;
+  const currentDirectory = getCurrentDirectory(input);
   const targets = getWriteTargets(toolName, input.input);
-  const changesRules = targets.some((target) => isPermissionRulesFile(target, workspaceRootPath, workingDirectory));
+  const changesRules = targets.some((target) => isPermissionRulesFile(target, workspaceRootPath, currentDirectory));
   const folders = [workingDirectory, input.plansFolderPath, input.dataFolderPath];
   const isInside = (target: string) =>
-    folders.some((folder) => folder && isPathWithinDirectory(target, folder, workingDirectory));
+    folders.some((folder) => folder && isPathWithinDirectory(target, folder, currentDirectory));
   if (!changesRules && targets.every(isInside)) return undefined;
 
-  const shown = targets.map((target) => resolveTarget(target, workingDirectory)).join(', ');
+  const shown = targets.map((target) => resolveTarget(target, currentDirectory)).join(', ');
   return {
     toolName,
     promptType: 'file_write',

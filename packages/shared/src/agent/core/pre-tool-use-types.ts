@@ -127,7 +127,10 @@ export interface PreToolUseInput {
   workspaceId: string;
   plansFolderPath?: string | undefined;
   dataFolderPath?: string | undefined;
+  /** The session's project folder. */
   workingDirectory?: string | undefined;
+  /** Where relative paths of this call start, when the agent's shell has left the working directory. */
+  currentDirectory?: string | undefined;
   activeSourceSlugs: readonly string[];
   allSourceSlugs: readonly string[];
   /** The caller can activate a source on demand; for a log line. */

@@ -131,6 +131,10 @@ describe('Explore', () => {
     };
     expect(write(`${plans}/out/p.md`)).toMatchObject(refused);
     expect(write('p.md')).toMatchObject(refused);
+    // The agent's shell stays where a command has left it.
+    const elsewhere = { command: 'echo x > ../sessions/s1/plans/p.md' };
+    expect(check('safe', 'Bash', elsewhere).type).toBe('allow');
+    expect(check('safe', 'Bash', elsewhere, { currentDirectory: `${project}/sub` }).type).toBe('block');
     expect(write(`${plans}/'..'/x`).type).toBe('block');
     expect(check('safe', 'Write', { file_path: `${plans}/new/p.md` })).toEqual({ type: 'allow' });
     // Which of several paths a tool takes differs between the agent programs.

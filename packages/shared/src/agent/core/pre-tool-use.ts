@@ -66,10 +66,14 @@ export function getGateOptions(call: PreToolUseInput): ToolGateOptions & Pick<As
   return {
     plansFolderPath: call.plansFolderPath,
     dataFolderPath: call.dataFolderPath,
-    workingDirectory: call.workingDirectory ?? call.workspaceRootPath,
+    workingDirectory: getCurrentDirectory(call),
     permissionsContext: { workspaceRootPath: call.workspaceRootPath, activeSourceSlugs: call.activeSourceSlugs },
     ports: call.ports,
   };
+}
+
+export function getCurrentDirectory(call: PreToolUseInput): string {
+  return call.currentDirectory ?? call.workingDirectory ?? call.workspaceRootPath;
 }
 
 /** The session's own mode state decides, never what the caller remembers of it. */
@@ -133,7 +137,8 @@ function withPermissionModeContext(reason: string, sessionId: string, mode: Perm
 }
 
 function findConfigRefusal(call: PreToolUseInput, input: ToolInput): string | undefined {
-  const { toolName, workspaceRootPath, workingDirectory, ports, onDebug } = call;
+  const { toolName, workspaceRootPath, ports, onDebug } = call;
+  const workingDirectory = getCurrentDirectory(call);
   const context = { workspaceRootPath, workingDirectory, automations: ports.automations, onDebug };
   const hasCli = FEATURE_FLAGS.orvikAgentsCli;
   return (
@@ -159,7 +164,7 @@ function expandToolPaths({ toolName, input, onDebug }: PreToolUseInput): ToolInp
     ['path', 'search path'],
   ] as const) {
     const path = input[name];
-    if (typeof path !== 'string' || !path.startsWith('~')) continue;
+    if (typeof path !== 'string' || !/^~(?:\/|$)/.test(path)) continue;
     expanded[name] = expandPath(path);
     onDebug?.(`Expanding ${label}: ${path} → ${expanded[name]}`);
   }
