@@ -196,7 +196,9 @@ describe.concurrent('with the real executable', () => {
   });
 
   test('a check that breaks lets nothing run', async ({ expect }) => {
-    const session = await startSession([call('Bash', { command: 'touch x' }), say('Failed.')]);
+    const session = await startSession([call('Bash', { command: 'touch x' }), say('Failed.')], {
+      session: { permissionMode: 'ask' },
+    });
     const { agent, folder } = session;
     agent.onPermissionRequest = ({ requestId }) => agent.respondToPermission(requestId, true);
     // No path can be made of this slug, so the rules of the source can't be read.
@@ -472,5 +474,66 @@ describe.concurrent('with the real executable', () => {
     expect(session.endpoint.turns()).toHaveLength(2);
     expect(textsOf(await session.send('Well?'))).toEqual(['It has ended.']);
     expect(lastMessageOf(session.endpoint)).toMatch(/<task-notification>.*Nap.*Well\?/);
+  });
+
+  test('a branch knows what was said up to its point', async ({ expect }) => {
+    const parent = await startSession([say('Noted.'), say('Noted too.')]);
+    const first = await parent.send('Blue');
+    await parent.send('Green');
+    const answer = first.find((event) => event.type === 'text_complete');
+    const branch = await startSession([say('Blue.')], {
+      session: {
+        branchFromSdkSessionId: parent.agent.getSessionId() ?? undefined,
+        branchFromSdkCwd: parent.folder,
+        branchFromSdkTurnId: answer?.turnId,
+      },
+    });
+    expect(typesOf(await branch.send('Which colours?'))).not.toContain('info');
+    expect(lastRequest(branch)).toMatch(/Blue.*Noted\..*Which colours\?/);
+    expect(lastRequest(branch)).not.toContain('Green');
+    expect(branch.agent.getSessionId()).not.toBe(parent.agent.getSessionId());
+  });
+
+  test('a plan ends the turn once its tool has answered', async ({ expect }) => {
+    const ports = createAbsentPorts();
+    ports.sessionTools.getSessionScopedTools = (id) =>
+      createSdkMcpServer({
+        name: 'session',
+        tools: [
+          tool('SubmitPlan', 'Submits', {}, async () => {
+            ports.sessionTools.getSessionScopedToolCallbacks(id)?.onPlanSubmitted?.('/plan.md');
+            await setTimeout(100);
+            return { content: [{ type: 'text', text: 'Plan shown to the user.' }] };
+          }),
+        ],
+      });
+    const submit = call('mcp__session__SubmitPlan', {});
+    // The process may still ask the model how to go on before it is interrupted.
+    const session = await startSession([submit, { hang: true }], { ports, session: { permissionMode: 'allow-all' } });
+    const { agent } = session;
+    agent.onPlanSubmitted = () => agent.interruptForHandoff('plan_submitted');
+    const events = await session.send('Plan');
+    expect(events).toContainEqual(expect.objectContaining({ type: 'tool_result', isError: false }));
+    expect(events.at(-1)?.type).toBe('complete');
+    expect(typesOf(events)).not.toContain('error');
+  });
+
+  test('a question that is open at a stop is withdrawn', async ({ expect }) => {
+    const write = { file_path: '/nowhere/a.txt', content: 'x' };
+    const session = await startSession([call('Write', write), call('Write', write), say('Done.')], {
+      session: { permissionMode: 'ask' },
+    });
+    const { agent } = session;
+    const asked: ToolPermissionRequest[] = [];
+    agent.onPermissionRequest = (request) => {
+      asked.push(request);
+      if (asked.length === 1) agent.stopTurn();
+      else agent.respondToPermission(request.requestId, false);
+    };
+    await session.send('Write');
+    await expect.poll(() => session.endpoint.turns().length).toBe(1);
+    agent.respondToPermission(asked[0]?.requestId ?? '', true, true);
+    await session.send('Once more');
+    expect(asked).toHaveLength(2);
   });
 });

@@ -118,7 +118,11 @@ export interface LiveQuery {
   heldPrompts: string[];
 }
 
+/** A question that waits for the user. */
 export interface PendingPermission {
-  answer: (allowed: boolean) => void;
+  /** Undefined: nobody waits for the call any more. */
+  answer: (allowed: boolean | undefined) => void;
   remember: RememberEntry | undefined;
+  /** A sub-agent asks, which may go on when the turn is stopped. */
+  isSubagent: boolean;
 }

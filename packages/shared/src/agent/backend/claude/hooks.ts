@@ -103,7 +103,7 @@ async function judgeToolCall(
   hookSignal: AbortSignal,
 ): Promise<SyncHookJSONOutput> {
   const { host } = state;
-  const { tool_name: toolName, tool_use_id: toolUseId } = hookInput;
+  const { tool_name: toolName } = hookInput;
   const input = toToolInput(hookInput.tool_input);
   if (toolName === 'Read') {
     host.prerequisiteManager.trackReadTool(input);
@@ -111,7 +111,7 @@ async function judgeToolCall(
     if (answer) return answer;
   }
 
-  const call = describeCall(state, toolName, input);
+  const call = { ...describeCall(state, toolName, input), currentDirectory: hookInput.cwd };
   const processSignal = (state.live ?? state.turn)?.controller.signal;
   const signal = processSignal ? AbortSignal.any([hookSignal, processSignal]) : hookSignal;
   const result = await applyGuardedModeCheck(runPreToolUseChecks(call), call, host.callbacks.guardedModeCheck, {
@@ -131,7 +131,7 @@ async function judgeToolCall(
     case 'source_activation_needed':
       return refuse(await activateSource(state, result));
     case 'prompt':
-      return askUser(state, toolName, toolUseId, result, signal);
+      return askUser(state, hookInput, result, signal);
   }
 }
 
@@ -225,8 +225,7 @@ async function activateSource({ host }: ClaudeState, { sourceSlug, sourceExists 
 
 async function askUser(
   state: ClaudeState,
-  toolName: string,
-  toolUseId: string,
+  { tool_name: toolName, tool_use_id: toolUseId, agent_id }: PreToolUseHookInput,
   result: PromptResult,
   signal: AbortSignal,
 ): Promise<SyncHookJSONOutput> {
@@ -239,7 +238,7 @@ async function askUser(
   const { promise: decision, resolve: answer } = Promise.withResolvers<boolean | undefined>();
   const withdraw = () => answer(undefined);
   // Before the user is asked: an unattended session is denied within the call.
-  const pending = { answer, remember };
+  const pending = { answer, remember, isSubagent: agent_id !== undefined };
   state.permissions.set(requestId, pending);
   signal.addEventListener('abort', withdraw);
   try {

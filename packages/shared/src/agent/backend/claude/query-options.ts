@@ -1,4 +1,4 @@
-import type { Options } from '@anthropic-ai/claude-agent-sdk';
+import { getSessionMessages, type Options } from '@anthropic-ai/claude-agent-sdk';
 import { getModelContextWindow } from '../../../config/models.ts';
 import { formatPreferencesForPrompt, getCoAuthorPreference } from '../../../config/preferences.ts';
 import { listProjectAssets } from '../../../projects/assets.ts';
@@ -12,7 +12,7 @@ import { createLogger } from '../../../utils/debug.ts';
 import { getDefaultOptions } from '../../options.ts';
 import { isExistingDirectory } from '../../spawn-helpers.ts';
 import type { MiniAgentConfig } from '../types.ts';
-import type { ClaudeHost, ClaudeState, PinnedPromptInputs } from './agent-state.ts';
+import type { ClaudeHost, ClaudeState, ConversationFork, PinnedPromptInputs } from './agent-state.ts';
 import { buildHooks } from './hooks.ts';
 import type { TurnSettings } from './persistent-query.ts';
 import { createSourceProxyServers } from './source-proxy.ts';
@@ -51,7 +51,7 @@ export async function buildQueryOptions(
     // A folder that the user works in must not bring hooks and servers of its own.
     settingSources: [],
     hooks: buildHooks(state),
-    ...resumeOptions(state),
+    ...(await resumeOptions(state)),
     mcpServers: buildMcpServers(host, mini),
     disallowedTools: DISALLOWED_TOOLS,
     plugins: [],
@@ -79,10 +79,18 @@ export function resolveSpawnCwd({ host, fork }: Pick<ClaudeState, 'host' | 'fork
   return candidates.find((path) => isExistingDirectory(path)) ?? workspace.rootPath;
 }
 
-function resumeOptions({ conversationId, fork }: ClaudeState): Options {
+async function resumeOptions({ conversationId, fork }: ClaudeState): Promise<Options> {
   if (conversationId) return { resume: conversationId };
   if (!fork) return {};
-  return { resume: fork.conversationId, forkSession: true, ...(fork.turnId && { resumeSessionAt: fork.turnId }) };
+  const resumeSessionAt = fork.turnId && (await findForkPoint(fork, fork.turnId));
+  return { resume: fork.conversationId, forkSession: true, ...(resumeSessionAt && { resumeSessionAt }) };
+}
+
+/** Sessions know an answer by the provider's id for it, the executable by the id of its last entry in the transcript. */
+async function findForkPoint({ conversationId, cwd }: ConversationFork, messageId: string): Promise<string> {
+  const messages = await getSessionMessages(conversationId, cwd ? { dir: cwd } : {});
+  const entry = messages.findLast(({ message }) => isRecord(message) && message.id === messageId);
+  return entry?.uuid ?? messageId;
 }
 
 function buildMcpServers({ config, sessionId }: ClaudeHost, mini: MiniAgentConfig): NonNullable<Options['mcpServers']> {
@@ -139,4 +147,8 @@ function recordStderr({ stderr }: ClaudeState, chunk: string): void {
   else log.warn('[SDK stderr]', chunk);
   stderr.push(isLateHookAnswer ? 'hook callback: Stream closed (turn-end teardown)' : chunk);
   if (stderr.length > MAX_STDERR_ENTRIES) stderr.shift();
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
 }

@@ -40,7 +40,9 @@ export class PendingSteers {
       const answer = await hook(input, toolUseId, options);
       // The user may have thought over a question for so long that the turn is another one now.
       const isStale = !this.#accepting || this.#generation !== generation;
-      if (isStale || input.hook_event_name !== 'PreToolUse' || !letsCallRun(answer)) return answer;
+      // A sub-agent would keep the messages to itself.
+      const isOwnCall = input.hook_event_name === 'PreToolUse' && !input.agent_id;
+      if (isStale || !isOwnCall || !letsCallRun(answer)) return answer;
       const steers = this.drain();
       return steers.length === 0 ? answer : withSteers(answer, steers);
     };

@@ -26,6 +26,7 @@ export function stopTurn(state: ClaudeState): boolean {
   if (!turn || !state.keepsProcess) return false;
   markAborted(turn, 'user_stop');
   steers.pause();
+  withdrawQuestions(state);
   // A turn that is still being prepared has nothing to interrupt.
   if (!live?.channel) return true;
 
@@ -127,6 +128,15 @@ function interruptQuery({ host }: ClaudeState, turn: RunningTurn): void {
   turn.query?.interrupt().catch((error: unknown) => {
     host.debug(`Claude handoff interrupt failed: ${messageOf(error)}`);
   });
+}
+
+/** An answer that comes after the stop must neither run the call nor be remembered. */
+function withdrawQuestions({ permissions }: ClaudeState): void {
+  for (const [id, question] of permissions) {
+    if (question.isSubagent) continue;
+    permissions.delete(id);
+    question.answer(undefined);
+  }
 }
 
 function markAborted(turn: RunningTurn, reason: AbortReason): void {
