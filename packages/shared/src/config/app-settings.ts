@@ -32,6 +32,11 @@ export const appSettings = {
     return fromEnvironment('ORVIK_ANTHROPIC_API_URL') ?? 'https://api.anthropic.com';
   },
 
+  /** The service that publishes shared sessions, without a slash at its end. Nothing can be shared without one. */
+  get viewerUrl(): string | undefined {
+    return fromEnvironment('ORVIK_VIEWER_URL');
+  },
+
   /** Anthropic-compatible endpoints of the providers that the set-up offers by name. */
   compatibleEndpoints: {
     deepseek: 'https://api.deepseek.com/anthropic',
