@@ -254,10 +254,7 @@ export function formatSessionState(sessionId: string, options: SessionStateOptio
   return lines.join('\n');
 }
 
-/**
- * What a tool hook of the Claude agent SDK answers to refuse a call and let the agent go on.
- * @contract
- */
+/** What a tool hook of the Claude agent SDK answers to refuse a call and let the agent go on. */
 export function blockWithReason(reason: string): { continue: true; decision: 'block'; reason: string } {
   return { continue: true, decision: 'block', reason: `[ERROR] ${reason}` };
 }

@@ -97,10 +97,7 @@ export function isAutonomousPermissionMode(mode: PermissionMode): boolean {
   return mode === 'allow-all' || mode === 'guarded';
 }
 
-/**
- * The mode in which an accepted plan runs, from the mode that was set before Explore.
- * @contract
- */
+/** The mode in which an accepted plan runs, from the mode that was set before Explore. */
 export function planExecutionMode(previous?: PermissionMode | null): PermissionMode {
   return previous === 'guarded' ? 'guarded' : 'allow-all';
 }

@@ -110,7 +110,6 @@ let hasEnsuredDefaults = false;
 /**
  * Installs the rules that ship with the application, or adds what is new in them to the installed ones. Runs once; the
  * desktop host calls it at start.
- * @contract
  */
 export function ensureDefaultPermissions(): void {
   if (hasEnsuredDefaults) return;

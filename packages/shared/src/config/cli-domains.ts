@@ -111,10 +111,7 @@ export function getCliDomainPolicy(namespace: string): CliDomainPolicy | undefin
   return POLICIES.find((policy) => policy.namespace === namespace);
 }
 
-/**
- * Rules that let the tool's reading actions run, in the form of a permission file's bash patterns.
- * @contract
- */
+/** Rules that let the tool's reading actions run, in the form of a permission file's bash patterns. */
 export function getOrvikAgentReadOnlyBashPatterns(): { pattern: string; comment: string }[] {
   const namespaces = POLICIES.map((policy) => policy.namespace).join('|');
   return [
