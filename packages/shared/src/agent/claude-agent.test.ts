@@ -9,7 +9,9 @@ import { type ModelEndpoint, type ModelStep, startModelEndpoint } from '@orvik/t
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { ensureConfigDir } from '../config/config-dir.ts';
 import { CONFIG_FILE } from '../config/config-write.ts';
+import type { LlmConnection } from '../config/llm-connections.ts';
 import { addLlmConnection } from '../config/llm-storage.ts';
+import { getCredentialManager } from '../credentials/manager.ts';
 import { createAbsentPorts } from '../ports/ports.ts';
 import type { LoadedSource, McpClientPool } from '../ports/sources.ts';
 import { getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
@@ -56,9 +58,15 @@ afterAll(async () => {
   await vi.waitFor(() => expect(children()).toBe(''), { timeout: 10_000 });
 });
 
+interface SessionOptions extends Omit<Partial<BackendConfig>, 'session'> {
+  session?: Partial<AgentSessionConfig>;
+  /** One process for all turns. */
+  keepsProcess?: boolean;
+}
+
 async function startSession(
   script: ModelStep[],
-  { session, ...config }: Omit<Partial<BackendConfig>, 'session'> & { session?: Partial<AgentSessionConfig> } = {},
+  { session, keepsProcess = true, ...config }: SessionOptions = {},
 ): Promise<Session> {
   const endpoint = await startModelEndpoint();
   endpoint.script(...script);
@@ -76,6 +84,7 @@ async function startSession(
     baseUrl: endpoint.url,
     defaultModel: 'claude-opus-4-8',
   });
+  process.env.ORVIK_KEEP_BG_AGENTS_ALIVE = keepsProcess ? '1' : '0';
   const agent = new ClaudeAgent({
     workspace: { id: 'w', name: 'W', slug: 'w', rootPath, createdAt: 0 },
     ports: createAbsentPorts(),
@@ -536,4 +545,77 @@ describe.concurrent('with the real executable', () => {
     await session.send('Once more');
     expect(asked).toHaveLength(2);
   });
+
+  test('with a process for each turn the conversation goes on, and only an abort ends a turn', async ({ expect }) => {
+    const session = await startSession([say('One.'), { hang: true }, say('Three.')], { keepsProcess: false });
+    const { agent, endpoint } = session;
+    expect(textsOf(await session.send('first'))).toEqual(['One.']);
+    const second = session.send('second');
+    await expect.poll(() => endpoint.turns().length).toBe(2);
+    expect(agent.stopTurn()).toBe(false);
+    agent.forceAbort();
+    expect(await second).toMatchObject([{ type: 'status', message: 'Interrupted' }, { type: 'complete' }]);
+    expect(textsOf(await session.send('third'))).toEqual(['Three.']);
+    expect(lastRequest(session)).toContain('first');
+  });
 });
+
+test('the environment of the processes holds the credentials of the connection and blanks for the rest', async () => {
+  const { agent } = await startSession([]);
+  const environmentFor = async (
+    connection: Partial<LlmConnection> | undefined,
+    config: Partial<BackendConfig> = {},
+  ) => {
+    const slug = `environment-${Math.random()}`;
+    if (connection) {
+      addLlmConnection({ slug, name: slug, providerType: 'anthropic', authType: 'api_key', ...connection });
+      await getCredentialManager().setLlmApiKey(slug, 'secret');
+    }
+    const ports = createAbsentPorts();
+    const workspace = agent.getWorkspace();
+    const full = { workspace, ports, isHeadless: true, connectionSlug: slug, model: 'claude-opus-4-8', ...config };
+    const probe = new ProbeAgent(full);
+    const { authWarning } = await probe.postInit();
+    const set = Object.entries(probe.environment).filter(([, value]) => value !== '');
+    expect(Object.keys(probe.environment)).toHaveLength(8);
+    probe.destroy();
+    return { ...Object.fromEntries(set), ...(authWarning && { authWarning: authWarning.replace(slug, 'SLUG') }) };
+  };
+
+  expect(await environmentFor({}, { miniModel: 'mini' })).toEqual({
+    ANTHROPIC_API_KEY: 'secret',
+    ANTHROPIC_DEFAULT_HAIKU_MODEL: 'mini',
+  });
+  expect(
+    await environmentFor({ authType: 'bearer_token', baseUrl: 'http://127.0.0.1:1', defaultModel: 'own' }),
+  ).toEqual({
+    ANTHROPIC_AUTH_TOKEN: 'secret',
+    ANTHROPIC_BASE_URL: 'http://127.0.0.1:1',
+    ANTHROPIC_DEFAULT_OPUS_MODEL: 'own',
+    ANTHROPIC_DEFAULT_SONNET_MODEL: 'own',
+    ANTHROPIC_DEFAULT_HAIKU_MODEL: 'own',
+    CLAUDE_CODE_SUBAGENT_MODEL: 'own',
+  });
+  expect(await environmentFor({ authType: 'oauth' })).toEqual({ authWarning: 'Failed to get OAuth token for: SLUG' });
+  expect(await environmentFor(undefined)).toEqual({ authWarning: 'Connection not found: SLUG' });
+});
+
+test('an agent that goes leaves the session to its successor', async () => {
+  const { agent, id } = await startSession([], { session: { permissionMode: 'safe' } });
+  const ports = createAbsentPorts();
+  const config = { workspace: agent.getWorkspace(), ports, isHeadless: true };
+  const session = { id, workspaceRootPath: '', permissionMode: 'safe' as const };
+  const first = new ClaudeAgent({ ...config, session });
+  const second = new ClaudeAgent({ ...config, session });
+  first.destroy();
+  expect(second.getPermissionMode()).toBe('safe');
+  expect(ports.sessionTools.getSessionScopedToolCallbacks(id)?.queryFn).toBeDefined();
+  second.destroy();
+  expect(ports.sessionTools.getSessionScopedToolCallbacks(id)).toBeUndefined();
+});
+
+class ProbeAgent extends ClaudeAgent {
+  get environment(): Record<string, string> {
+    return this.config.envOverrides ?? {};
+  }
+}

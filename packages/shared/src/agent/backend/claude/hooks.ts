@@ -1,13 +1,14 @@
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import type {
-  HookCallback,
-  HookInput,
-  Options,
-  PostToolUseHookInput,
-  PreToolUseHookInput,
-  SubagentStopHookInput,
-  SyncHookJSONOutput,
+import {
+  HOOK_EVENTS,
+  type HookCallback,
+  type HookInput,
+  type Options,
+  type PostToolUseHookInput,
+  type PreToolUseHookInput,
+  type SubagentStopHookInput,
+  type SyncHookJSONOutput,
 } from '@anthropic-ai/claude-agent-sdk';
 import { getRtkEnabled, getRtkExcludeCommands } from '../../../config/settings.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../../../sessions/paths.ts';
@@ -66,11 +67,12 @@ export function buildHooks(state: ClaudeState): Hooks {
     SubagentStop: [{ hooks: [on('SubagentStop', (input) => reportWorkflowAgent(state, input))] }],
   };
 
-  const userHooks = Object.entries(state.host.config.automationSystem?.buildSdkHooks() ?? {});
-  if (userHooks.length > 0) log.debug(`User SDK hooks loaded: ${userHooks.map(([event]) => event).join(', ')}`);
-  for (const [event, matchers] of userHooks) {
-    const name = event as keyof Hooks;
-    hooks[name] = [...(hooks[name] ?? []), ...matchers];
+  const userHooks = state.host.config.automationSystem?.buildSdkHooks() ?? {};
+  for (const event of HOOK_EVENTS) {
+    const matchers = userHooks[event];
+    if (!matchers?.length) continue;
+    log.debug(`User SDK hooks loaded: ${event}`);
+    hooks[event] = [...(hooks[event] ?? []), ...matchers];
   }
   return hooks;
 }

@@ -28,7 +28,8 @@ export class PushableStream<Item> implements AsyncIterable<Item> {
 
   async *[Symbol.asyncIterator](): AsyncGenerator<Item, void> {
     while (true) {
-      while (this.#items.length > 0) yield this.#items.shift() as Item;
+      yield* this.#items.splice(0);
+      if (this.#items.length > 0) continue;
       if (this.#end) {
         if ('failure' in this.#end) throw this.#end.failure;
         return;

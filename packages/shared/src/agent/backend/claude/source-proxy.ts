@@ -41,7 +41,7 @@ function createProxyTool(pool: Pick<McpClientPool, 'callTool'>, slug: string, so
   });
 }
 
-function jsonSchemaToShape(schema: Record<string, unknown>, depth = 0): Shape {
+export function jsonSchemaToShape(schema: Record<string, unknown>, depth = 0): Shape {
   const required = Array.isArray(schema.required) ? schema.required : [];
   const properties = isRecord(schema.properties) ? schema.properties : {};
   return Object.fromEntries(
