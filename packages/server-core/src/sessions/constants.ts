@@ -18,7 +18,7 @@ export const BROWSER_TOOL_ICON_FILENAME = 'chrome.svg';
 /** Entries of `omniSdkMessageToOrvikMessage`. */
 export const OMNI_SDK_MESSAGE_ID_CACHE_LIMIT = 256;
 
-/** @contract An automation's session may start an automation, and so on, this many times. */
+/** An automation's session may start an automation, and so on, this many times. */
 export const MAX_AUTOMATION_CHAIN_DEPTH = 3;
 
 /** In a session's `meta` folder, like the next one. */

@@ -95,7 +95,7 @@ export interface DecisionsPort {
           }
         | undefined;
     },
-    options: DecisionOptions & { matcherId: string },
+    options: Omit<DecisionOptions, 'sessionId'> & { sessionId?: string | undefined; matcherId: string },
   ): Promise<{ run: boolean; probability: number } | undefined>;
   /** Undefined when agents have no such tool. */
   buildDecisionToolCallbacks(options: DecisionOptions): DecideCallbacks | undefined;

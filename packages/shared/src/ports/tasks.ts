@@ -1,3 +1,5 @@
+import type { CreateSessionOptions } from '../protocol/session-records.ts';
+
 /** Tasks that run as a graph of sessions. */
 export interface TasksPort {
   parseTaskSpec(spec: unknown): { success: true; spec: TaskSpec } | { success: false; errors: string[] };
@@ -28,7 +30,7 @@ export interface TaskSpec {
 
 /** What creating a task needs of the session manager. */
 export interface TaskHost {
-  createSession(workspaceId: string, options: Record<string, unknown>): Promise<{ id: string }>;
+  createSession(workspaceId: string, options: CreateSessionOptions): Promise<{ id: string }>;
   applyTaskLabel(sessionId: string): Promise<{ labelId: string } | undefined>;
   setSessionSources(sessionId: string, sourceSlugs: string[]): Promise<void>;
 }
