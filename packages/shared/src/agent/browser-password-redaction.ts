@@ -38,7 +38,7 @@ export function redactBrowserToolInput(input: BrowserToolInput, secrets: Secrets
   return redacted === command ? input : { ...input, command: redacted };
 }
 
-/** A shortened result that still reports the password fields of the whole one. @contract */
+/** A shortened result that still reports the password fields of the whole one. */
 export function keepPasswordEntryLines(result: string, replacement: string): string {
   const lines = passwordFillRefs(result).map((ref) => `${PASSWORD_FILL_MARKER} ${ref}`);
   if (result.includes(PASSWORD_TEXT_MARKER)) lines.push(PASSWORD_TEXT_MARKER);

@@ -39,7 +39,7 @@ const CREDENTIAL_LIMIT_MS = 5000;
 const HEAD_REQUEST_LIMIT_MS = 3000;
 const MAX_RAW_ERROR_CHARS = 200;
 
-/** Finds out why an agent's program died without a useful word. Never fails, and takes 5 seconds at most. @contract */
+/** Finds out why an agent's program died without a useful word. Never fails, and takes 5 seconds at most. */
 export async function runErrorDiagnostics(input: DiagnosticsInput): Promise<ErrorDiagnosis> {
   const label = providerLabel(input);
   const checks = [

@@ -6,12 +6,12 @@ interface PdfAttachment {
   base64?: string | undefined;
 }
 
-/** Whether a PDF goes into the message itself. @contract */
+/** Whether a PDF goes into the message itself. */
 export function shouldInlinePdf(attachment: PdfAttachment): boolean {
   return Boolean(attachment.base64) && rawSize(attachment) <= MAX_INLINE_PDF_BYTES;
 }
 
-/** Stands in the message for a PDF that is too large for it. @contract */
+/** Stands in the message for a PDF that is too large for it. */
 export function largePdfNote(attachment: PdfAttachment): string {
   const megabytes = (rawSize(attachment) / 1_000_000).toFixed(1);
   return `[${attachment.name} is too large to attach inline (${megabytes} MB). Read it from the stored path above with the Read tool, using the pages parameter for page ranges.]`;

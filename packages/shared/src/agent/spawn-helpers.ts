@@ -3,7 +3,7 @@ import { lstatSync } from 'node:fs';
 const MISSING_BINARY = /Claude Code (?:native binary|executable) not found at\s+(.+)$/m;
 const SPAWN_THEN_ENOENT = /\bspawn\b[\s\S]*\bENOENT\b/;
 
-/** Whether a process did not start because a file is missing. @contract */
+/** Whether a process did not start because a file is missing. */
 export function isSpawnEnoent(failure: {
   errorCode?: string | undefined;
   errorSyscall?: string | undefined;
@@ -19,12 +19,12 @@ export function isSpawnEnoent(failure: {
   );
 }
 
-/** The path of the executable that the agent SDK did not find. @contract */
+/** The path of the executable that the agent SDK did not find. */
 export function extractSdkReportedBinaryPath(message: string): string | undefined {
   return MISSING_BINARY.exec(message)?.[1]?.replace(/\.?\s*$/, '') || undefined;
 }
 
-/** False for a symbolic link, also when it leads to a folder. @contract */
+/** False for a symbolic link, also when it leads to a folder. */
 export function isExistingDirectory(path: string | undefined): boolean {
   if (!path) return false;
   return lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;

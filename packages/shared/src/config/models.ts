@@ -162,7 +162,6 @@ export function getModelShortName(id: string): string {
   return deriveDisplayName(id);
 }
 
-/** @contract */
 export function getModelContextWindow(id: string): number | undefined {
   return getModelById(id)?.contextWindow;
 }
@@ -171,7 +170,6 @@ export function getModelProvider(id: string): ModelProvider | undefined {
   return getModelById(id)?.provider;
 }
 
-/** @contract */
 export function isClaudeModel(id: string): boolean {
   const lower = id.toLowerCase();
   return lower.startsWith('claude-') || lower.includes('/claude') || lower.includes('.claude');

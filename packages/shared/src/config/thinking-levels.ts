@@ -13,7 +13,7 @@ const LEGACY_THINK = 'think';
 export const THINKING_LEVELS: readonly { id: ThinkingLevel; nameKey: string; descriptionKey: string }[] =
   THINKING_LEVEL_IDS.map((id) => ({ id, nameKey: `thinking.${id}`, descriptionKey: `thinking.${id}Desc` }));
 
-/** Effort of adaptive thinking; null leaves thinking off. @contract */
+/** Effort of adaptive thinking; null leaves thinking off. */
 export const THINKING_TO_EFFORT: Readonly<Record<ThinkingLevel, Exclude<ThinkingLevel, 'off'> | null>> = {
   off: null,
   low: 'low',

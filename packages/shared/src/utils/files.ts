@@ -43,10 +43,7 @@ const MAX_FILE_SIZE = 20 * 1024 * 1024;
 const MAX_TEXT_SIZE = 100 * 1024;
 const MAX_IMAGE_SIZE = 5 * 1024 * 1024;
 
-/**
- * Limits of images sent to the Claude API.
- * @contract
- */
+/** Limits of images sent to the Claude API. */
 export const IMAGE_LIMITS = {
   MAX_SIZE: MAX_IMAGE_SIZE,
   /** Base64 makes data a third larger. */

@@ -215,7 +215,6 @@ export interface PendingSourceActivationRestart {
   userMessage: string;
 }
 
-/** @contract */
 export interface PendingSteer {
   message: string;
   messageId?: string | undefined;
@@ -226,7 +225,6 @@ export interface TitleOptions {
   language?: string | undefined;
 }
 
-/** @contract */
 export interface RuntimeConfigUpdate {
   model?: string | undefined;
   providerType?: LlmProviderType | undefined;

@@ -10,7 +10,6 @@ type SourceActivationDrainPolicy = 'batch-boundary' | 'fire-on-non-tool-result';
 /**
  * A source's tools reach the model only in the next turn. One controller per turn takes the pending restart at the
  * activating tool's result, lets the rest of the batch through and then gives the event that ends the turn.
- * @contract
  */
 export class SourceActivationDrainController {
   readonly #policy: SourceActivationDrainPolicy;
