@@ -21,6 +21,7 @@ import {
 import { METADATA_WRITE_GUARD_MS } from './constants.ts';
 import type { SessionCore } from './core.ts';
 import type { ExternalMetadata, ManagedSession } from './managed-session.ts';
+import { runReadyPrompts } from './prompt-automations.ts';
 import { reloadSourcesForWorkspace } from './session-sources.ts';
 
 const EXTERNAL_FIELDS = [
@@ -109,6 +110,7 @@ function createAutomationSystem(core: SessionCore, workspace: WatchedWorkspace):
     workspaceId: workspace.id,
     workspaceRootPath: workspace.rootPath,
     enableScheduler: true,
+    onPromptsReady: (prompts) => void runReadyPrompts(core, workspace.id, workspace.rootPath, prompts),
     onError: (event, error) => core.log.error(`Automation failed for ${event}:`, error.message),
   });
 }
