@@ -199,7 +199,8 @@ export function attemptAuthRetry(
   workspaceId: string,
   errorCode?: string,
 ): boolean {
-  if (session.authRetryAttempted || session.lastSentMessage === undefined) return false;
+  const { authRetryAttempted, stopRequested, lastSentMessage } = session;
+  if (authRetryAttempted || stopRequested || lastSentMessage === undefined) return false;
   core.log.info(`Authentication failed in session ${sessionId}, trying once more with a new agent`);
   session.authRetryAttempted = true;
   session.authRetryInProgress = true;
@@ -324,10 +325,10 @@ function forceEndLater(core: SessionCore, session: ManagedSession): void {
 
 /** The session stays busy all the while, so that no other message takes the turn's place. */
 async function repeatTurn(core: SessionCore, session: ManagedSession, errorCode: string | undefined): Promise<void> {
-  const { id: sessionId, processingGeneration: generation, stopEpoch, lastSentMessage: text = '' } = session;
+  const { id: sessionId, processingGeneration: generation, lastSentMessage: text = '' } = session;
   await disposeManagedAgentRuntime(core, session, 'authentication retry');
   if (!core.isCurrent(session, generation) || !session.isProcessing) return;
-  if (session.stopEpoch !== stopEpoch || core.shuttingDown) {
+  if (session.stopRequested || core.shuttingDown) {
     void onProcessingStopped(core, sessionId, 'interrupted');
     return;
   }
