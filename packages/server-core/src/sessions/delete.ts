@@ -36,16 +36,16 @@ export async function deleteSession(core: SessionCore, sessionId: string): Promi
 
 async function endWork(core: SessionCore, session: ManagedSession): Promise<void> {
   const { id: sessionId, isProcessing, agent, workspace, tokenUsage } = session;
-  if (isProcessing && agent) {
-    agent.forceAbort('user_stop');
-    await delay(ABORT_GRACE_MS);
-  }
   dropDeltas(core, sessionId);
   clearAdminRememberApprovalsForSession(core, sessionId);
   clearPendingPermissionRequestsForSession(core, sessionId);
   clearTimeout(session.autoRetryTimer);
   session.autoRetryTimer = undefined;
   session.autoRetryPending = undefined;
+  if (isProcessing && agent) {
+    agent.forceAbort('user_stop');
+    await delay(ABORT_GRACE_MS);
+  }
   try {
     getBrowserPaneManagerForSession(core, sessionId)?.destroyForSession(sessionId);
   } catch (error) {
