@@ -325,6 +325,13 @@ describe.concurrent('with the real executable', () => {
     expect(textsOf(await session.send('Again'))).toEqual(['Fresh.']);
   });
 
+  test('a turn that nobody reads any more ends, and the next one is clean', async ({ expect }) => {
+    const session = await startSession([{ reply: [{ text: ['a', 'b', 'c'], delayMs: 100 }] }, say('Fresh.')]);
+    for await (const event of session.agent.chat('Count')) if (event.type === 'text_delta') break;
+    expect(session.agent.isProcessing()).toBe(false);
+    expect(textsOf(await session.send('Again'))).toEqual(['Fresh.']);
+  });
+
   test('a process that dies is reported, and the next turn goes on with the conversation', async ({ expect }) => {
     const session = await startSession([call('Bash', { command: 'kill -9 $PPID' }), say('Back.')], {
       session: { permissionMode: 'allow-all' },
@@ -392,6 +399,34 @@ describe.concurrent('with the real executable', () => {
     expect(calls).toEqual([['mcp__s__search', { query: 'x' }, { intent: 'To find x' }]]);
     await session.send('/compact');
     expect(resultsOf(await session.send('Again'))).toEqual([expect.stringContaining(refusal)]);
+  });
+
+  test('a source that connects between turns brings its tools to the running process', async ({ expect }) => {
+    const ports = createAbsentPorts();
+    const server = createSdkMcpServer({
+      name: 'session',
+      tools: [tool('note', 'Notes', {}, async () => ({ content: [{ type: 'text', text: 'Noted.' }] }))],
+    });
+    ports.sessionTools.getSessionScopedTools = () => server;
+    const pool = sourcePool('s', async () => ({ content: 'Found it.', isError: false }));
+    const connected: string[] = [];
+    pool.getConnectedSlugs = () => connected;
+    const session = await startSession([say('Hello.')], {
+      ports,
+      mcpPool: pool,
+      session: { permissionMode: 'allow-all' },
+    });
+    await session.send('Hi');
+    connected.push('s');
+    await session.agent.setSourceServers({ s: { type: 'stdio', command: 'x' } }, {});
+    session.endpoint.script(
+      call('mcp__s__search', { query: 'x', _intent: 'x' }),
+      call('mcp__session__note', {}),
+      say('.'),
+    );
+    const events = await session.send('Search');
+    const results = events.flatMap((event) => (event.type === 'tool_result' ? event.result : []));
+    expect(results).toEqual([expect.stringContaining('Found it.'), expect.stringContaining('Noted.')]);
   });
 
   test('a large result of a tool reaches the model short and with its picture', async ({ expect }) => {

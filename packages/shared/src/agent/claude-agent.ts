@@ -227,6 +227,10 @@ export class ClaudeAgent extends BaseAgent {
     this.forceAbort();
   }
 
+  async close(): Promise<void> {
+    this.forceAbort();
+  }
+
   override redirect(message: string, metadata?: { messageId?: string | undefined }): boolean {
     return stopping.redirect(this.#state, { message, ...metadata });
   }
@@ -257,6 +261,11 @@ export class ClaudeAgent extends BaseAgent {
 
   stopBackgroundTask(taskId: string): Promise<boolean> {
     return stopBackgroundTask(this.#state, taskId);
+  }
+
+  /** Names of the tools that the agent's process has. */
+  getSdkTools(): readonly string[] {
+    return this.#state.adapter.sdkTools;
   }
 
   getRecentStderr(): string {

@@ -110,6 +110,7 @@ export interface LiveQuery {
   /** What the process was last told; null when it is not known to have taken it. */
   thinkingKey: string | null;
   model: string;
+  sourceTools: string;
   /** Takes the messages of the running turn. */
   channel: PushableStream<SDKMessage> | null;
   /** Runs while a stopped turn still owes its last message; what comes until then belongs to no turn. */

@@ -1,4 +1,10 @@
-import { type Options, query, type SDKMessage, type SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
+import {
+  type McpSdkServerConfigWithInstance,
+  type Options,
+  query,
+  type SDKMessage,
+  type SDKUserMessage,
+} from '@anthropic-ai/claude-agent-sdk';
 import { createLogger } from '../../../utils/debug.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import type { AgentEvent } from '../events.ts';
@@ -24,6 +30,9 @@ export class ProcessEndedError extends Error {
 export interface TurnSettings {
   model: string;
   thinking: ClaudeThinkingOptions;
+  /** Names of the sources' tools; another text means other tools. */
+  sourceTools: string;
+  createServers: () => Record<string, McpSdkServerConfigWithInstance>;
 }
 
 export function resolveKeepsProcess(value: string | undefined = process.env.ORVIK_KEEP_BG_AGENTS_ALIVE): boolean {
@@ -44,6 +53,7 @@ export function startLiveQuery(
     controller,
     thinkingKey: claudeThinkingKey(settings.thinking),
     model: settings.model,
+    sourceTools: settings.sourceTools,
     channel: null,
     stopped: null,
     heldPrompts: [],
@@ -59,6 +69,7 @@ export function beginPersistentTurn(
   turn: RunningTurn,
   message: SDKUserMessage,
 ): AsyncIterable<SDKMessage> {
+  if (live.input.isEnded) throw new ProcessEndedError('before the message');
   turn.controller = live.controller;
   turn.query = live.query;
   // Before the message: its first answer must find the channel.
@@ -153,20 +164,23 @@ export async function stopBackgroundTask(state: ClaudeState, taskId: string): Pr
 
 /**
  * Tells the running process how the next turn wants it. A turn never fails over that: thinking is applied again next
- * time, and a process that refuses the model is ended.
+ * time, and a process that takes neither the model nor the tools is ended.
  */
-export async function syncSettings(state: ClaudeState, { model, thinking }: TurnSettings): Promise<void> {
+export async function syncSettings(state: ClaudeState, settings: TurnSettings): Promise<void> {
   const { live } = state;
   if (!live) return;
-  if (live.model !== model) {
-    const failure = await within(LIVE_UPDATE_TIMEOUT_MS, live.query.setModel(model));
-    if (failure) {
-      log.warn(`[chat] The live query did not take the model ${model}: ${failure}`);
-      if (state.live === live) teardownPersistentQuery(state, 'model-change');
-      return;
-    }
-    live.model = model;
+  const { model, thinking, sourceTools, createServers } = settings;
+  const refusal =
+    (live.model !== model && (await within(LIVE_UPDATE_TIMEOUT_MS, live.query.setModel(model)))) ||
+    (live.sourceTools !== sourceTools &&
+      (await within(LIVE_UPDATE_TIMEOUT_MS, live.query.setMcpServers(createServers()))));
+  if (refusal) {
+    log.warn(`[chat] The live query did not take the model or the tools: ${refusal}`);
+    if (state.live === live) teardownPersistentQuery(state, 'settings-refused');
+    return;
   }
+  live.model = model;
+  live.sourceTools = sourceTools;
 
   const key = claudeThinkingKey(thinking);
   if (live.thinkingKey === key) return;
@@ -191,7 +205,7 @@ async function applyThinking(
 }
 
 /** Why the work did not get done in time; undefined when it did. */
-async function within(limitMs: number, work: Promise<void>): Promise<string | undefined> {
+async function within(limitMs: number, work: Promise<unknown>): Promise<string | undefined> {
   let timer: NodeJS.Timeout | undefined;
   const timeout = new Promise<string>((resolve) => {
     timer = setTimeout(() => resolve(`no answer within ${limitMs} ms`), limitMs);

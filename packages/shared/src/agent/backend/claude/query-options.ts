@@ -1,4 +1,4 @@
-import { getSessionMessages, type Options } from '@anthropic-ai/claude-agent-sdk';
+import { getSessionMessages, type McpSdkServerConfigWithInstance, type Options } from '@anthropic-ai/claude-agent-sdk';
 import { getModelContextWindow } from '../../../config/models.ts';
 import { formatPreferencesForPrompt, getCoAuthorPreference } from '../../../config/preferences.ts';
 import { listProjectAssets } from '../../../projects/assets.ts';
@@ -28,7 +28,7 @@ const log = createLogger('claude-agent');
 export async function buildQueryOptions(
   state: ClaudeState,
   pinned: PinnedPromptInputs,
-  { model, thinking }: TurnSettings,
+  { model, thinking, createServers }: TurnSettings,
   mini: MiniAgentConfig,
 ): Promise<Options> {
   const { host } = state;
@@ -52,7 +52,7 @@ export async function buildQueryOptions(
     settingSources: [],
     hooks: buildHooks(state),
     ...(await resumeOptions(state)),
-    mcpServers: buildMcpServers(host, mini),
+    mcpServers: createServers(),
     disallowedTools: DISALLOWED_TOOLS,
     plugins: [],
   };
@@ -93,7 +93,17 @@ async function findForkPoint({ conversationId, cwd }: ConversationFork, messageI
   return entry?.uuid ?? messageId;
 }
 
-function buildMcpServers({ config, sessionId }: ClaudeHost, mini: MiniAgentConfig): NonNullable<Options['mcpServers']> {
+/** Tells whether a process still offers the tools that the sources have now. */
+export function listSourceTools({ config: { mcpPool } }: ClaudeHost): string {
+  const slugs = mcpPool?.getConnectedSlugs() ?? [];
+  return JSON.stringify(slugs.map((slug) => [slug, mcpPool?.getTools(slug).map((tool) => tool.name)]));
+}
+
+/** The session's own tools and those of its sources, by the names under which the model sees them. */
+export function buildMcpServers(
+  { config, sessionId }: ClaudeHost,
+  mini: MiniAgentConfig,
+): Record<string, McpSdkServerConfigWithInstance> {
   const session = config.ports.sessionTools.getSessionScopedTools(sessionId, config.workspace.rootPath);
   const servers = {
     ...(config.mcpPool && createSourceProxyServers(config.mcpPool)),

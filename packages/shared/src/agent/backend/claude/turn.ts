@@ -16,7 +16,7 @@ import {
   type TurnSettings,
   teardownPersistentQuery,
 } from './persistent-query.ts';
-import { buildQueryOptions, readPromptInputs, toSdkModel } from './query-options.ts';
+import { buildMcpServers, buildQueryOptions, listSourceTools, readPromptInputs, toSdkModel } from './query-options.ts';
 import {
   failPreparation,
   type RunProgress,
@@ -25,7 +25,7 @@ import {
   recoverFromStaleFork,
   type TurnRun,
 } from './recovery.ts';
-import { clearHandoff, forceAbort } from './stop.ts';
+import { clearHandoff, forceAbort, stopTurn } from './stop.ts';
 import { resolveClaudeThinkingOptions } from './thinking.ts';
 import { processEvent } from './turn-events.ts';
 import { buildSDKUserMessage, buildTextPrompt, toSDKUserMessage } from './user-message.ts';
@@ -65,6 +65,8 @@ export async function* runClaudeTurn(state: ClaudeState, request: TurnRequest): 
     let run: TurnRun | undefined = { text: request.text, isRetry: request.isRetry };
     while (run) run = yield* attempt(state, turn, request, run);
   } finally {
+    // Nobody reads on, but the process still works on the turn.
+    if (state.turn === turn && state.live?.channel) stopTurn(state);
     clearHandoff(turn);
     // The process of a single turn ends with it.
     if (!state.keepsProcess) turn.controller.abort();
@@ -149,6 +151,8 @@ async function prepareMessages(
   const settings: TurnSettings = {
     model: toSdkModel(host, model),
     thinking: resolveClaudeThinkingOptions({ level: request.thinkingLevel, model, minimize: mini.minimizeThinking }),
+    sourceTools: listSourceTools(host),
+    createServers: () => buildMcpServers(host, mini),
   };
   const createOptions = () => buildQueryOptions(state, state.pinned ?? readPromptInputs(host), settings, mini);
   turn.controller = new AbortController();
