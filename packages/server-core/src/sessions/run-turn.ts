@@ -193,6 +193,7 @@ async function listen(
   const { session, generation } = turn;
   for await (const event of events) {
     if (!core.isCurrent(session, generation)) return false;
+    logEvent(core, session, event);
     // Windows have closed the answer, and what a stop cut short stands in the transcript as it was.
     if (!session.isProcessing && event.type === 'text_delta') continue;
     if (wasStopped(turn) && TEXT_EVENTS.has(event.type)) continue;
@@ -202,6 +203,14 @@ async function listen(
     if (event.type === 'complete') return true;
   }
   return false;
+}
+
+function logEvent(core: SessionCore, session: ManagedSession, event: AgentEvent): void {
+  if (event.type === 'text_delta') return;
+  const isTool = event.type === 'tool_start' || event.type === 'tool_result';
+  const { toolName, toolUseId } = isTool ? event : {};
+  const isError = event.type === 'tool_result' ? event.isError : undefined;
+  core.log.info(`Agent event ${event.type} in ${session.id}`, ...(isTool ? [{ toolName, toolUseId, isError }] : []));
 }
 
 const TEXT_EVENTS: ReadonlySet<AgentEvent['type']> = new Set(['text_delta', 'text_complete', 'text_discard']);

@@ -64,8 +64,14 @@ export async function sendWhileBusy(
     if (asksModel && isPlainText) void steerQueuedIfDecided(core, session, entry, userMessage, configured);
   }
 
-  await core.saveNow(session);
+  await saveMessages(core, session);
   extra.onAck?.(userMessage.id);
+}
+
+/** Settles when the transcript is on disk. A message of a session that was deleted meanwhile is not accepted. */
+export async function saveMessages(core: SessionCore, session: ManagedSession): Promise<void> {
+  await core.saveNow(session);
+  if (!core.isLive(session)) throw new Error(`Session ${session.id} not found`);
 }
 
 /** Whether a message is text alone. Only such a message can join another one's turn. */

@@ -9,7 +9,7 @@ import type { SessionCore } from './core.ts';
 import { ensureMessagesLoaded } from './load.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { beginTurn, endTurn, isCompactionCommand, reportFailure, runTurn, type Turn } from './run-turn.ts';
-import { announceUserMessage, createUserMessage, sendWhileBusy } from './send-busy.ts';
+import { announceUserMessage, createUserMessage, saveMessages, sendWhileBusy } from './send-busy.ts';
 import { titleNewMessage } from './titles.ts';
 
 export interface SendMessageExtra {
@@ -98,12 +98,11 @@ export function claimAutoRetryPending(session: ManagedSession, message: string, 
 
 async function saveNewMessage(core: SessionCore, turn: Turn): Promise<void> {
   try {
-    await core.saveNow(turn.session);
+    await saveMessages(core, turn.session);
   } catch (error) {
     endTurn(core, turn, 'error');
     throw error;
   }
-  if (!core.isLive(turn.session)) throw notFound(turn.session.id);
 }
 
 async function answerMessage(

@@ -1,9 +1,6 @@
 import type { SessionCompletionEvent, SessionCore } from './core.ts';
 
-/**
- * Calls the listener at everything that the session's agent reports. Returns what ends that.
- * @contract
- */
+/** Calls the listener at everything that the session's agent reports. Returns what ends that. */
 export function onSessionActivity(core: SessionCore, sessionId: string, listener: () => void): () => void {
   const listeners = core.sessionActivityListeners.get(sessionId) ?? new Set();
   core.sessionActivityListeners.set(sessionId, listeners.add(listener));
@@ -15,7 +12,6 @@ export function onSessionActivity(core: SessionCore, sessionId: string, listener
   };
 }
 
-/** @contract */
 export function notifySessionActivity(core: SessionCore, sessionId: string): void {
   for (const listener of [...(core.sessionActivityListeners.get(sessionId) ?? [])]) {
     try {
@@ -26,10 +22,7 @@ export function notifySessionActivity(core: SessionCore, sessionId: string): voi
   }
 }
 
-/**
- * Calls the listener when the turns of any session have ended. Returns what ends that.
- * @contract
- */
+/** Calls the listener when the turns of any session have ended. Returns what ends that. */
 export function onSessionComplete(core: SessionCore, listener: (event: SessionCompletionEvent) => void): () => void {
   core.sessionCompletionListeners.add(listener);
   return () => core.sessionCompletionListeners.delete(listener);

@@ -78,10 +78,7 @@ export function startPreTurnDecisions(
   });
 }
 
-/**
- * A tool call or a source activation may follow the turn's suggestion.
- * @contract
- */
+/** A tool call or a source activation may follow the turn's suggestion. */
 export function noteSuggestionUse(
   core: SessionCore,
   session: ManagedSession,

@@ -34,13 +34,17 @@ export async function onProcessingStopped(core: SessionCore, sessionId: string, 
   const session = core.sessions.get(sessionId);
   if (!session) return;
   core.log.info(`Processing stopped for session ${sessionId}: ${reason}`);
-  const generation = session.processingGeneration;
-  const isOvertaken = () => !core.isCurrent(session, generation);
-  // A failed turn has handed nothing back by itself.
-  recoverPendingSteers(core, session);
   closeTurn(core, session);
+  await attempt(core, `The end of a turn in session ${sessionId} failed:`, () => settleTurn(core, session, reason));
+}
+
+async function settleTurn(core: SessionCore, session: ManagedSession, reason: TurnEndReason): Promise<void> {
+  const { id: sessionId, processingGeneration: generation } = session;
+  const isOvertaken = () => !core.isCurrent(session, generation);
   if (isOvertaken()) return;
 
+  // A failed turn has handed nothing back by itself.
+  recoverPendingSteers(core, session);
   if (!awaitsActivationResend(session)) closeDecisionTraces(core, session);
   markOrphanedBackgroundTasks(core, sessionId);
   const answer = takeNewAnswer(session);
@@ -78,11 +82,10 @@ export async function onProcessingStopped(core: SessionCore, sessionId: string, 
   panes?.unbindAllForSession(sessionId);
   sendComplete(core, session, { hasUnread: session.hasUnread });
   reportCompletion(core, session, reason, answer);
-  if (reason === 'complete' && answer && !session.hidden && session.systemPromptPreset !== 'mini') {
-    if (session.taskRunId || session.taskSlug) return;
-    void applyTurnOutcome(core, session, answer.id);
-    if (!session.triggeredBy) void refreshTitleIfDrifted(core, session);
-  }
+  const isOwnWork = !session.hidden && session.systemPromptPreset !== 'mini' && !session.taskRunId && !session.taskSlug;
+  if (reason !== 'complete' || !answer || !isOwnWork) return;
+  void applyTurnOutcome(core, session, answer.id);
+  if (!session.triggeredBy) void refreshTitleIfDrifted(core, session);
 }
 
 /** Starts the next turn of an idle session with the message at the head of its queue, and those that continue it. */
@@ -190,7 +193,6 @@ export function handOffTurn(
 /**
  * Repeats the turn with a new agent because its sign-in had run out. False when that was tried before: the caller then
  * shows the error.
- * @contract
  */
 export function attemptAuthRetry(
   core: SessionCore,
