@@ -42,7 +42,8 @@ async function startSession(slug: string): Promise<{ session: ManagedSession; en
   const connection = { slug, name: slug, baseUrl: endpoint.url, defaultModel: 'claude-opus-4-8' };
   addLlmConnection({ ...connection, providerType: 'anthropic', authType: 'api_key_with_endpoint' });
   await getCredentialManager().setLlmApiKey(slug, `key-of-${slug}`);
-  const session = sessions.addSession({ llmConnection: slug, permissionMode: 'safe' });
+  // A named session asks for no title, which would be a request beside its turns.
+  const session = sessions.addSession({ name: slug, llmConnection: slug, permissionMode: 'safe' });
   core.sessions.set(session.id, session);
   return { session, endpoint };
 }
