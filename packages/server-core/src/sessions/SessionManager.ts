@@ -13,19 +13,24 @@ import { broadcastPagesChanged } from './broadcasts.ts';
 import * as browserControl from './browser-control.ts';
 import { performCleanup } from './cleanup.ts';
 import type { PageThumbnailer, SessionCore } from './core.ts';
+import * as create from './create.ts';
+import { deleteSession } from './delete.ts';
 import * as load from './load.ts';
 import { managedToSession } from './managed-session.ts';
 import * as metadata from './metadata.ts';
 import * as permissions from './permissions.ts';
 import * as plans from './plans.ts';
+import * as automations from './prompt-automations.ts';
 import * as readState from './read-state.ts';
 import * as runtimeConfig from './runtime-config.ts';
 import * as send from './send.ts';
 import * as listeners from './session-listeners.ts';
 import * as settings from './session-settings.ts';
 import * as sources from './session-sources.ts';
+import * as share from './share.ts';
 import * as taskBinding from './task-binding.ts';
 import * as titles from './titles.ts';
+import * as transfer from './transfer.ts';
 import * as turnEnd from './turn-end.ts';
 import * as workspaceWatch from './workspace-watch.ts';
 
@@ -120,6 +125,40 @@ export class SessionManager {
   }
   getSessionSources(sessionId: string): string[] {
     return this.#core.sessions.get(sessionId)?.enabledSourceSlugs ?? [];
+  }
+
+  // Coming and going:
+
+  createSession(...args: Args<typeof create.createSession>) {
+    return create.createSession(this.#core, ...args);
+  }
+  /** For creators that have their windows told later. */
+  notifySessionCreated(...args: Args<typeof create.notifySessionCreated>) {
+    create.notifySessionCreated(this.#core, ...args);
+  }
+  deleteSession(sessionId: string): Promise<void> {
+    return deleteSession(this.#core, sessionId);
+  }
+  exportSession(...args: Args<typeof transfer.exportSession>) {
+    return transfer.exportSession(this.#core, ...args);
+  }
+  importSession(...args: Args<typeof transfer.importSession>) {
+    return transfer.importSession(this.#core, ...args);
+  }
+  exportRemoteSessionTransfer(...args: Args<typeof transfer.exportRemoteSessionTransfer>) {
+    return transfer.exportRemoteSessionTransfer(this.#core, ...args);
+  }
+  importRemoteSessionTransfer(...args: Args<typeof transfer.importRemoteSessionTransfer>) {
+    return transfer.importRemoteSessionTransfer(this.#core, ...args);
+  }
+  shareToViewer(...args: Args<typeof share.shareToViewer>) {
+    return share.shareToViewer(this.#core, ...args);
+  }
+  updateShare(...args: Args<typeof share.updateShare>) {
+    return share.updateShare(this.#core, ...args);
+  }
+  revokeShare(...args: Args<typeof share.revokeShare>) {
+    return share.revokeShare(this.#core, ...args);
   }
 
   // Turns:
@@ -328,6 +367,12 @@ export class SessionManager {
   }
   broadcastPagesChanged(...args: Args<typeof broadcastPagesChanged>) {
     broadcastPagesChanged(this.#core, ...args);
+  }
+  executePromptAutomation(...args: Args<typeof automations.executePromptAutomation>) {
+    return automations.executePromptAutomation(this.#core, ...args);
+  }
+  getWorkspaceAutomationSummary(...args: Args<typeof automations.getWorkspaceAutomationSummary>) {
+    return automations.getWorkspaceAutomationSummary(this.#core, ...args);
   }
   /** Asks the host for a new picture of a page; without a desktop there are none. */
   enqueuePageThumbnail(workspaceId: string, workspaceRootPath: string, slug: string): void {
