@@ -32,6 +32,11 @@ export const appSettings = {
     return fromEnvironment('ORVIK_ANTHROPIC_API_URL') ?? 'https://api.anthropic.com';
   },
 
+  /** What links that open the application begin with. */
+  get deepLinkScheme(): string {
+    return fromEnvironment('ORVIK_DEEPLINK_SCHEME')?.toLowerCase() ?? 'orvikagents';
+  },
+
   /** The service that publishes shared sessions, without a slash at its end. Nothing can be shared without one. */
   get viewerUrl(): string | undefined {
     return fromEnvironment('ORVIK_VIEWER_URL');

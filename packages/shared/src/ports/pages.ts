@@ -1,6 +1,8 @@
 /** Pages that agents build and keep up to date. */
 export interface PagesPort {
   loadWorkspacePages(workspaceRootPath: string): LoadedPage[];
+  /** Sets the pages of a project that is to be deleted free; answers how many there were. */
+  unbindProjectFromPages?(workspaceRootPath: string, projectId: string): number;
   /** Undefined when agents can't have pages. */
   buildPagesToolCallbacks(options: PagesToolOptions): PagesToolCallbacks | undefined;
 }

@@ -26,6 +26,18 @@ export interface SignInsPort {
   }): Promise<CopilotTokens>;
 
   createFlowStore(): { dispose(): void };
+
+  /** Everything up to the address that the user opens: discovery, registration, secrets of the flow. */
+  prepareMcpOAuth(mcpUrl: string, options: { callbackPort: number }): Promise<PreparedMcpOAuth>;
+}
+
+export interface PreparedMcpOAuth {
+  authUrl: string;
+  state: string;
+  codeVerifier: string;
+  tokenEndpoint: string;
+  clientId: string;
+  redirectUri: string;
 }
 
 export interface ClaudeOAuthToken {
@@ -69,6 +81,9 @@ export const noSignIns: SignInsPort = {
   exchangeChatGptTokens: async () => unavailable('ChatGPT'),
   loginGitHubCopilot: async () => unavailable('GitHub Copilot'),
   createFlowStore: () => ({ dispose: () => {} }),
+  prepareMcpOAuth: async () => {
+    throw new Error('Signing in to MCP servers is not available.');
+  },
 };
 
 function unavailable(account: string): never {

@@ -31,6 +31,8 @@ export interface SourcesPort {
     getPool: () => McpClientPool | undefined,
     getEnabledSourceSlugs: () => readonly string[] | undefined,
   ): McpSourceCallbacks | undefined;
+  /** Connects to a remote server and checks its tools. Rejects for an address that can't be parsed. */
+  validateMcpConnection(server: { mcpUrl: string; mcpAccessToken?: string | undefined }): Promise<McpValidationResult>;
   createPool(options: McpClientPoolOptions): McpClientPool;
   createTokenRefresher(options?: { log?: (line: string) => void }): TokenRefresher;
 }
@@ -122,6 +124,18 @@ export interface SourceServers {
   errors: { sourceSlug: string; error: string }[];
 }
 
+export interface McpValidationResult {
+  success: boolean;
+  error?: string | undefined;
+  /** Set on every failure that the check itself found. */
+  errorType?: 'failed' | 'needs-auth' | 'invalid-schema' | 'pending' | 'unknown' | undefined;
+  serverInfo?: { name: string; version: string } | undefined;
+  /** Names of the server's tools. */
+  tools?: string[] | undefined;
+  /** Properties whose names a model's tool interface refuses. */
+  invalidProperties?: { toolName: string; propertyPath: string; propertyKey: string }[] | undefined;
+}
+
 /** The live connections of one agent to its sources. */
 export interface McpClientPool {
   /** Connects and disconnects until exactly the given sources are there; resolves to the slugs that failed. */
@@ -209,6 +223,7 @@ export const noSources: SourcesPort = {
     errors: sources.map((source) => ({ sourceSlug: source.config.slug, error: UNAVAILABLE })),
   }),
   buildMcpSourceToolCallbacks: () => undefined,
+  validateMcpConnection: async () => ({ success: false, errorType: 'failed', error: UNAVAILABLE }),
   createPool: () => emptyPool,
   createTokenRefresher: () => idleTokenRefresher,
 };

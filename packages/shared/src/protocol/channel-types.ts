@@ -1,6 +1,7 @@
 import type { ConnectionPushes, ConnectionRequests } from './areas/connections.ts';
 import type { DesktopPushes, DesktopRequests } from './areas/desktop.ts';
 import type { FileRequests } from './areas/files.ts';
+import type { ProjectPushes, ProjectRequests } from './areas/projects.ts';
 import type { ServerRequests } from './areas/server.ts';
 import type { SessionPushes, SessionRequests } from './areas/sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './areas/settings.ts';
@@ -17,6 +18,7 @@ interface RpcRequestTypes
   extends ConnectionRequests,
     DesktopRequests,
     FileRequests,
+    ProjectRequests,
     ServerRequests,
     SessionRequests,
     SettingsRequests,
@@ -28,6 +30,7 @@ interface RpcRequestTypes
 interface RpcPushTypes
   extends ConnectionPushes,
     DesktopPushes,
+    ProjectPushes,
     SessionPushes,
     SettingsPushes,
     SignInPushes,

@@ -1,8 +1,7 @@
-/**
- * The application's own links.
- * @contract
- */
-export const INTERNAL_DEEPLINK_SCHEME = 'orvikagents:';
+import { appSettings } from '../config/app-settings.ts';
+
+/** Of the application's own links, as its pages write them. */
+const INTERNAL_DEEPLINK_SCHEME = 'orvikagents:';
 
 const DANGEROUS_SCHEMES = new Map([
   ['javascript:', 'It would run script code.'],
@@ -29,6 +28,11 @@ export type ExternalUrlClassification =
   | { kind: 'internal-deeplink' }
   | { kind: 'safe-external' };
 
+/** Whether a URL's protocol is the application's own. An installation beside another one also has its own scheme. */
+export function isInternalScheme(protocol: string): boolean {
+  return protocol === INTERNAL_DEEPLINK_SCHEME || protocol === `${appSettings.deepLinkScheme}:`;
+}
+
 /** Tells what may happen with a URL that something asks to open outside the application. */
 export function classifyExternalUrl(url: unknown): ExternalUrlClassification {
   if (typeof url !== 'string' || !url.trim()) {
@@ -38,7 +42,7 @@ export function classifyExternalUrl(url: unknown): ExternalUrlClassification {
   const scheme = new URL(url.trim()).protocol;
   const reason = DANGEROUS_SCHEMES.get(scheme);
   if (reason) return { kind: 'dangerous', reason, scheme };
-  return { kind: scheme === INTERNAL_DEEPLINK_SCHEME ? 'internal-deeplink' : 'safe-external' };
+  return { kind: isInternalScheme(scheme) ? 'internal-deeplink' : 'safe-external' };
 }
 
 /** The refusal of a dangerous URL; empty for any other. */

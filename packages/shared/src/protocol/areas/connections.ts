@@ -17,8 +17,10 @@ export interface LlmConnectionSetup {
   baseUrl?: string | null | undefined;
   /** A key or an access token; a masked key counts as unchanged. */
   credential?: string | undefined;
-  defaultModel?: string | undefined;
-  models?: LlmConnection['models'] | undefined;
+  /** Null removes it. */
+  defaultModel?: string | null | undefined;
+  /** Null removes them. */
+  models?: LlmConnection['models'] | null | undefined;
   modelSelectionMode?: ModelSelectionMode | undefined;
   customEndpoint?: CustomEndpoint | undefined;
   omniAuthProvider?: string | undefined;
@@ -31,6 +33,16 @@ export interface LlmConnectionSetup {
 export interface OAuthIdentity {
   account?: { uuid?: string | undefined; emailAddress?: string | undefined } | undefined;
   organization?: { uuid?: string | undefined; name?: string | undefined } | undefined;
+}
+
+/** A model of the multi-provider catalogue. Costs are in dollars for a million tokens. */
+export interface ProviderModel {
+  id: string;
+  name: string;
+  costInput: number;
+  costOutput: number;
+  contextWindow: number;
+  reasoning: boolean;
 }
 
 export interface LlmSetupTestParams {
@@ -62,6 +74,8 @@ export interface ConnectionRequests {
   'settings:setDefaultThinkingLevel': (level: ThinkingLevel) => { success: true };
   'omni:getApiKeyProviders': () => { key: string; label: string; placeholder: string }[];
   'omni:getProviderBaseUrl': (provider: string) => string | undefined;
+  /** The most expensive first. */
+  'omni:getProviderModels': (provider: string) => { models: ProviderModel[]; totalCount: number };
   'chatgpt:startOAuth': (connectionSlug: string) => { authUrl: string; state: string; flowId: string };
   'chatgpt:completeOAuth': (request: { flowId: string; code: string; state: string }) => Outcome;
   'chatgpt:cancelOAuth': (request: { state: string }) => { success: true };

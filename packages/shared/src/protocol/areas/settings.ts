@@ -1,3 +1,5 @@
+import type { RtkGain, RtkStatus } from '../../agent/core/rtk-detector.ts';
+import type { SessionDraft } from '../../config/drafts.ts';
 import type { SendMessageKey } from '../../config/stored-config.ts';
 import type { PresetThemeEntry, ThemeOverride } from '../../config/theme.ts';
 
@@ -5,6 +7,12 @@ import type { PresetThemeEntry, ThemeOverride } from '../../config/theme.ts';
 export interface SettingsRequests {
   'preferences:read': () => { content: string; exists: boolean; path: string };
   'preferences:write': (content: string) => { success: boolean; error?: string | undefined };
+  'drafts:get': (sessionId: string) => SessionDraft | null;
+  /** A draft without text and attachments removes the session's entry. */
+  'drafts:set': (sessionId: string, draft: SessionDraft) => void;
+  'drafts:delete': (sessionId: string) => void;
+  /** By session id. */
+  'drafts:getAll': () => Record<string, SessionDraft>;
   'input:getAutoCapitalisation': () => boolean;
   'input:setAutoCapitalisation': (enabled: boolean) => void;
   'input:getSendMessageKey': () => SendMessageKey;
@@ -23,6 +31,8 @@ export interface SettingsRequests {
   'caching:setEnable1MContext': (enabled: boolean) => void;
   'rtk:getEnabled': () => boolean;
   'rtk:setEnabled': (enabled: boolean) => void;
+  'rtk:getStatus': (options?: { forceRecheck?: boolean }) => RtkStatus;
+  'rtk:getGain': () => RtkGain | null;
   'theme:getSystemPreference': () => boolean;
   'theme:getApp': () => ThemeOverride | null;
   'theme:getPresets': () => PresetThemeEntry[];

@@ -1,4 +1,6 @@
 import type { Workspace } from '../../config/stored-config.ts';
+import type { PreparedMcpOAuth } from '../../ports/sign-ins.ts';
+import type { McpValidationResult } from '../../ports/sources.ts';
 import type { OAuthIdentity } from './connections.ts';
 
 /** How a sign-in ended. */
@@ -45,6 +47,13 @@ export interface SetupNeeds {
   needsMigration?: unknown;
 }
 
+export type McpOAuthStart =
+  | ({ success: true } & Pick<
+      PreparedMcpOAuth,
+      'authUrl' | 'state' | 'codeVerifier' | 'tokenEndpoint' | 'clientId' | 'redirectUri'
+    >)
+  | { success: false; error: string };
+
 export interface SignInRequests {
   'onboarding:getAuthState': () => { authState: AuthState; setupNeeds: SetupNeeds };
   'oauth:start': (request: OAuthStartRequest) => OAuthStartResult;
@@ -55,12 +64,16 @@ export interface SignInRequests {
   };
   'oauth:cancel': (request: { flowId: string; state: string; error?: string | undefined }) => void;
   'oauth:complete': (request: { flowId: string; code: string; state: string }) => SignInResult;
+  'onboarding:validateMcp': (mcpUrl: string, accessToken?: string) => McpValidationResult;
+  /** The caller listens on the port and exchanges the code itself. */
+  'onboarding:startMcpOAuth': (mcpUrl: string, callbackPort: number) => McpOAuthStart;
   'onboarding:startClaudeOAuth': () => { success: boolean; authUrl?: string | undefined; error?: string | undefined };
   'onboarding:exchangeClaudeCode': (
     authorizationCode: string,
     connectionSlug: string,
   ) => {
     success: boolean;
+    /** Masked: the server keeps the token, also when the mask is sent back as a credential. */
     token?: string | undefined;
     identity?: OAuthIdentity | undefined;
     error?: string | undefined;

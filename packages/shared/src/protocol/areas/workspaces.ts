@@ -2,6 +2,7 @@ import type { EntityColor } from '../../colors/types.ts';
 import type { Workspace, WorkspaceRemoteServer } from '../../config/stored-config.ts';
 import type { LabelNode, LabelValueType } from '../../labels/types.ts';
 import type { SessionStatusDef } from '../../statuses/types.ts';
+import type { SessionView } from '../../views/storage.ts';
 import type { WorkspaceSessionDefaults } from '../../workspaces/types.ts';
 
 /** What `window:switchWorkspace` answers. */
@@ -49,6 +50,9 @@ export interface WorkspaceRequests {
   'labels:list': (workspace: string) => LabelNode[];
   'labels:create': (workspace: string, input: LabelInput) => LabelNode;
   'labels:delete': (workspace: string, labelId: string) => { stripped: number };
+  'views:list': (workspace: string) => SessionView[];
+  /** Announced as `labels:changed`. */
+  'views:save': (workspace: string, views: SessionView[]) => void;
   'toolIcons:getMappings': () => { id: string; displayName: string; iconDataUrl: string; commands: string[] }[];
   'logo:getUrl': (serviceUrl: string, provider?: string) => string | null;
 }
