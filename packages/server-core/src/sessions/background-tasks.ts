@@ -56,7 +56,7 @@ export async function getBackgroundTaskOutput(
   }
 }
 
-/** Copies, newest first. @contract */
+/** Copies, newest first. */
 export function listBackgroundTasks(core: SessionCore, sessionId: string): BackgroundTaskInfo[] {
   const tasks = [...(core.sessions.get(sessionId)?.backgroundTaskRegistry.values() ?? [])];
   return tasks.map((task) => ({ ...task })).sort((a, b) => b.startTime - a.startTime);

@@ -106,7 +106,6 @@ export function clearPendingPermissionRequestsForSession(core: SessionCore, sess
   }
 }
 
-/** @contract */
 export function clearAdminRememberApprovalsForSession(core: SessionCore, sessionId: string): void {
   for (const key of core.adminRememberApprovals.keys()) {
     if (key.startsWith(`${sessionId}:`)) core.adminRememberApprovals.delete(key);

@@ -199,7 +199,7 @@ test('a changed page reaches the windows and gets a new picture', async () => {
   let options: PagesToolOptions | undefined;
   const { core, workspace, pushes } = sessions;
   core.ports.pages = {
-    loadWorkspacePages: () => [],
+    ...core.ports.pages,
     buildPagesToolCallbacks(given) {
       options = given;
       return undefined;

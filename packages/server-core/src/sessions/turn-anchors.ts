@@ -11,12 +11,11 @@ const claudeAnchor = z.object({ sdkSessionId: z.string().min(1), sdkMessageUuid:
 const omniAnchor = z.string().min(1);
 const anchorFile = z.object({ anchors: z.record(z.string(), z.unknown()) });
 
-/** @contract */
 export function getClaudeTurnAnchor(sessionPath: string, messageId: string): ClaudeTurnAnchor | undefined {
   return readAnchors(claudeAnchorsPath(sessionPath), claudeAnchor).get(messageId);
 }
 
-/** @contract Entry of the runtime's session tree. */
+/** Entry of the runtime's session tree. */
 export function getOmniTurnAnchor(sessionPath: string, messageId: string): string | undefined {
   return readAnchors(omniAnchorsPath(sessionPath), omniAnchor).get(messageId);
 }
@@ -29,10 +28,7 @@ export function saveOmniTurnAnchor(sessionPath: string, messageId: string, ancho
   saveAnchor(omniAnchorsPath(sessionPath), omniAnchor, messageId, anchor);
 }
 
-/**
- * Gives a branch the anchors of the messages that it took over.
- * @contract
- */
+/** Gives a branch the anchors of the messages that it took over. */
 export function copyOmniTurnAnchorsForBranch(
   sourceSessionPath: string,
   branchSessionPath: string,
