@@ -54,7 +54,9 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
     perf.measure(
       'rpc.createSession',
       async () => {
-        const session = await sessionManager.createSession(workspaceId, options, { emitCreatedEvent: false });
+        const session = await sessionManager.createSession(workspaceId, options ?? undefined, {
+          emitCreatedEvent: false,
+        });
         // The caller shows the session from the answer.
         server.push(
           'session:event',
