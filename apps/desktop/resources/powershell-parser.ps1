@@ -2,10 +2,11 @@
 param([Parameter(Mandatory = $true)][string]$Command)
 
 $ErrorActionPreference = 'Stop'
-[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false
+# Without a console there is no encoding to set.
+try { [Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false } catch { }
 
-# ConvertTo-Json goes 100 levels deep and cuts off the rest; a node takes two of them.
-$maxDepth = 45
+# ConvertTo-Json goes 100 levels deep and cuts off the rest unsaid; a node takes up to three of them.
+$maxDepth = 30
 $skipped = 'Parent', 'Extent', 'ErrorPosition', 'StaticType'
 
 function ConvertTo-Field($value, [int]$depth) {
