@@ -9,7 +9,7 @@ import { openNodeSocket } from '@orvik/server-core/transport/node-socket';
 import type { BackendConfig } from '@orvik/shared/agent/backend/types';
 import { ClaudeAgent } from '@orvik/shared/agent/claude-agent';
 import { addLlmConnection } from '@orvik/shared/config/llm-storage';
-import { addWorkspace, clearAllConfig, ensureConfigDir, saveConfig } from '@orvik/shared/config/storage';
+import { addWorkspace, clearAllConfig, ensureConfigDir, getWorkspaces, saveConfig } from '@orvik/shared/config/storage';
 import type { Workspace } from '@orvik/shared/config/stored-config';
 import { getCredentialManager } from '@orvik/shared/credentials/manager';
 import { createAbsentPorts, type Ports } from '@orvik/shared/ports/ports';
@@ -23,6 +23,8 @@ export interface HeadlessServerOptions {
   modelUrl?: string | undefined;
   script?: Partial<AgentScript> | undefined;
   ports?: Partial<Ports> | undefined;
+  /** Goes on with what the last server left, instead of an empty configuration folder. */
+  isRestart?: boolean | undefined;
   /** Laid over what this function chooses. */
   bootstrap?: Partial<BootstrapServerOptions> | undefined;
 }
@@ -44,16 +46,12 @@ export interface HeadlessServer {
   dispose(): Promise<void>;
 }
 
-/** Starts with an empty configuration folder, so a test file runs one at a time. */
+/** One at a time in a test file: its configuration folder takes one server. */
 export async function startHeadlessServer(options: HeadlessServerOptions = {}): Promise<HeadlessServer> {
-  await clearAllConfig();
-  ensureConfigDir();
-  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
-  const workspace = await addWorkspace({ name: 'Test', rootPath: join(DEFAULT_WORKSPACES_DIR, 'test') });
-  if (options.modelUrl) {
-    enterCleanEnvironment();
-    await addTestConnection(options.modelUrl);
-  }
+  if (options.modelUrl) enterCleanEnvironment();
+  const [known] = options.isRestart ? getWorkspaces() : [];
+  const workspace = known ?? (await createEmptyConfig());
+  if (options.modelUrl && !options.isRestart) await addTestConnection(options.modelUrl);
 
   const script: AgentScript = {
     turns: [],
@@ -116,6 +114,13 @@ export async function startHeadlessServer(options: HeadlessServerOptions = {}): 
       await server.stop();
     },
   };
+}
+
+async function createEmptyConfig(): Promise<Workspace> {
+  await clearAllConfig();
+  ensureConfigDir();
+  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
+  return addWorkspace({ name: 'Test', rootPath: join(DEFAULT_WORKSPACES_DIR, 'test') });
 }
 
 async function addTestConnection(baseUrl: string): Promise<void> {

@@ -1,21 +1,9 @@
 import { getWorkspaces } from '@orvik/shared/config/storage';
+import type { ActiveSessionInfo } from '@orvik/shared/protocol/areas/server';
 import type { UnreadSummary } from '@orvik/shared/protocol/session-records';
 import type { SessionMetadataUpdates } from '@orvik/shared/sessions/types';
 import type { SessionCore } from './core.ts';
 import { getLastFinalAssistantMessageId, type ManagedSession } from './managed-session.ts';
-
-/** A running session, as the server's status reports it. */
-export interface ActiveSessionInfo {
-  sessionId: string;
-  workspaceId: string;
-  workspaceName: string;
-  title?: string | undefined;
-  /** Idle: a stop was requested, and the turn is ending. */
-  status: 'processing' | 'idle';
-  triggeredBy?: { automationName: string; timestamp: number } | undefined;
-  /** Time of the last message. */
-  createdAt?: number | undefined;
-}
 
 /** Says which session a workspace's windows show, or that they show none. Looking at an idle session reads it. */
 export function setActiveViewingSession(core: SessionCore, sessionId: string | null, workspaceId: string): void {

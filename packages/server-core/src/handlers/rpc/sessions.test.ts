@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { SessionEvent } from '@orvik/shared/protocol/session-events';
@@ -158,6 +159,42 @@ describe('with a scripted agent', () => {
     await expect(stranger.invoke('sessions:export', id)).rejects.toThrow('No workspace context');
     stranger.destroy();
   });
+});
+
+test('a deleted session stays away, though it ran and was shared and the viewer is silent', async () => {
+  const viewer = createServer((request, response) => {
+    if (request.method === 'POST') response.end(JSON.stringify({ id: 'copy', url: 'https://viewer.example/copy' }));
+  });
+  await new Promise<void>((resolve) => viewer.listen(0, '127.0.0.1', resolve));
+  const address = viewer.address();
+  vi.stubEnv('ORVIK_VIEWER_URL', `http://127.0.0.1:${typeof address === 'object' ? address?.port : ''}`);
+  const host = await startHeadlessServer({ script: { turns: [[{ wait: 60_000 }]] } });
+  let next: HeadlessServer | undefined;
+  try {
+    const { id, sessionFolderPath } = await host.client.invoke('sessions:create', host.workspace.id);
+    const shared = await host.client.invoke('sessions:command', id, { type: 'shareToViewer' });
+    expect(shared).toMatchObject({ success: true });
+    await host.client.invoke('sessions:sendMessage', id, 'Work for long');
+
+    const startedAt = Date.now();
+    await host.client.invoke('sessions:delete', id);
+    expect(Date.now() - startedAt).toBeLessThan(5_200);
+    expect(host.events.at(-1)).toEqual({ type: 'session_deleted', sessionId: id });
+    // Longer than a late save would take.
+    await delay(1_000);
+    expect(existsSync(sessionFolderPath)).toBe(false);
+
+    await host.dispose();
+    next = await startHeadlessServer({ isRestart: true });
+    expect(await next.client.invoke('sessions:get')).toEqual([]);
+    expect(existsSync(sessionFolderPath)).toBe(false);
+  } finally {
+    await host.dispose();
+    await next?.dispose();
+    viewer.closeAllConnections();
+    viewer.close();
+    vi.unstubAllEnvs();
+  }
 });
 
 test('a real agent answers over the network', { timeout: 60_000 }, async () => {
