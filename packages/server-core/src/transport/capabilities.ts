@@ -52,10 +52,7 @@ export async function requestClientShowInFolder(server: Client, clientId: string
   await server.invokeClient(clientId, CLIENT_SHOW_IN_FOLDER, path);
 }
 
-/**
- * Shows a question; `response` is the index of the chosen button. Waits as long as the user takes.
- * @contract
- */
+/** Shows a question; `response` is the index of the chosen button. Waits as long as the user takes. */
 export async function requestClientConfirmDialog(
   server: Client,
   clientId: string,

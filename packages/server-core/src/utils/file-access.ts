@@ -33,7 +33,7 @@ export async function validateFilePath(path: string, allowedDirs: readonly strin
   return real;
 }
 
-/** Folders outside the home folder whose files a client of the workspace may read. @contract */
+/** Folders outside the home folder whose files a client of the workspace may read. */
 export function getWorkspaceAllowedDirs(workspaceId: string | null | undefined): string[] {
   const workspace = workspaceId ? getWorkspaces().find((entry) => entry.id === workspaceId) : undefined;
   if (!workspace) return [];

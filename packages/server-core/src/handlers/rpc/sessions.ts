@@ -21,7 +21,7 @@ const sendOptionsSchema = z
   })
   .optional();
 
-const permissionAnswerSchema = z.object({ rememberForMinutes: z.number().positive().optional() }).optional();
+const permissionAnswerSchema = z.object({ rememberForMinutes: z.number().optional() }).optional();
 
 /** Everything that clients do with sessions. */
 export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): void {
