@@ -12,6 +12,14 @@ export interface Texts {
   'common.cancel': null;
   'common.ok': null;
   'common.save': null;
+  'fileDialog.choose': null;
+  'fileDialog.name': null;
+  'fileDialog.openFolderTitle': null;
+  'fileDialog.openTitle': null;
+  'fileDialog.path': null;
+  'fileDialog.replace': null;
+  'fileDialog.replaceQuestion': { name: string | number };
+  'fileDialog.saveTitle': null;
   'mode.allow-all': null;
   'mode.ask': null;
   'mode.guarded': null;
