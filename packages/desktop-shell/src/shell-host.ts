@@ -143,7 +143,7 @@ export interface ShellWindow {
   focus(): Promise<void>;
   getState(): Promise<WindowState>;
   setState(state: WindowState): Promise<void>;
-  /** Outer bounds; for a minimised or maximised window, those that it returns to. */
+  /** Outer bounds. */
   getBounds(): Promise<WindowBounds>;
   setBounds(bounds: WindowBounds): Promise<void>;
   /** Titles that the page sets are ignored. */

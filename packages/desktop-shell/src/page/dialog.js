@@ -1,0 +1,142 @@
+// Draws a dialog over a window's page, in a world of its own. The host calls these functions and waits for their answers.
+
+/** Answers the index of the button; `cancelId` when the dialog is dismissed. */
+function showMessageBox({ type, buttons, defaultId, cancelId, title, message, detail }) {
+  const { dialog, close, done } = openDialog(cancelId);
+  dialog.setAttribute('role', type === 'warning' || type === 'error' ? 'alertdialog' : 'dialog');
+  if (title && title !== message) dialog.append(element('h2', title));
+  dialog.append(element('p', message));
+  if (detail) dialog.append(element('p', detail, 'detail'));
+  dialog.append(buttonRow(buttons, defaultId, close));
+  return done;
+}
+
+/**
+ * Shows one folder. Answers what the user did: `{ folder }` to go there, `{ paths }` when something was chosen, or null.
+ * `saveName` is the suggested name when a file is to be saved.
+ */
+function showFolder({ title, path, parent, entries, wantsFolder, several, saveName, texts }) {
+  const { dialog, close, done } = openDialog(null);
+  dialog.append(element('h2', title));
+  const place = dialog.appendChild(element('input'));
+  place.value = path;
+  place.setAttribute('aria-label', texts.path);
+  place.addEventListener('keydown', (event) => {
+    if (event.key === 'Enter') close({ folder: place.value });
+  });
+  const list = dialog.appendChild(element('div', '', 'list'));
+  list.setAttribute('role', 'listbox');
+  const chosen = new Set();
+  if (parent) list.append(entryButton('..', () => close({ folder: parent })));
+  for (const { name, path: entryPath, isFolder } of entries) {
+    const button = entryButton(isFolder ? `${name}/` : name, () => {
+      if (isFolder) return close({ folder: entryPath });
+      if (saveName !== undefined) {
+        nameField.value = name;
+        return;
+      }
+      if (!several) for (const other of list.children) other.removeAttribute('aria-selected');
+      if (!several) chosen.clear();
+      if (!chosen.delete(entryPath)) chosen.add(entryPath);
+      button.setAttribute('aria-selected', String(chosen.has(entryPath)));
+    });
+    list.append(button);
+  }
+  const nameField = element('input');
+  if (saveName !== undefined) {
+    nameField.value = saveName;
+    nameField.setAttribute('aria-label', texts.name);
+    dialog.append(nameField);
+  }
+  dialog.append(
+    buttonRow([texts.cancel, texts.choose], 1, (index) => {
+      if (index === 0) return close(null);
+      if (saveName !== undefined) return nameField.value && close({ name: nameField.value });
+      if (wantsFolder) return close({ paths: [path] });
+      if (chosen.size > 0) close({ paths: [...chosen] });
+    }),
+  );
+  return done;
+}
+
+function entryButton(text, onClick) {
+  const button = element('button', text);
+  button.type = 'button';
+  button.setAttribute('role', 'option');
+  button.addEventListener('click', onClick);
+  return button;
+}
+
+function buttonRow(labels, defaultId, onChoose) {
+  const row = element('div', '', 'buttons');
+  for (const [index, label] of labels.entries()) {
+    const button = row.appendChild(element('button', label));
+    button.type = 'button';
+    button.autofocus = index === defaultId;
+    button.addEventListener('click', () => onChoose(index));
+  }
+  return row;
+}
+
+function element(tag, text = '', className = '') {
+  return Object.assign(document.createElement(tag), { textContent: text, className });
+}
+
+function openDialog(dismissed) {
+  const host = document.createElement('div');
+  const root = host.attachShadow({ mode: 'closed' });
+  root.adoptedStyleSheets = [styles()];
+  const dialog = root.appendChild(document.createElement('dialog'));
+  const { promise: done, resolve } = Promise.withResolvers();
+  const close = (answer) => {
+    host.remove();
+    resolve(answer);
+  };
+  dialog.addEventListener('cancel', (event) => {
+    event.preventDefault();
+    close(dismissed);
+  });
+  // The page's own shortcuts rest while the dialog is open.
+  for (const type of ['keydown', 'keyup', 'keypress']) host.addEventListener(type, (event) => event.stopPropagation());
+  // Its content follows in the same task, so the default button is there when it opens.
+  queueMicrotask(() => {
+    document.documentElement.append(host);
+    dialog.showModal();
+  });
+  return { dialog, close, done };
+}
+
+function styles() {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(`
+    :host { all: initial; }
+    dialog {
+      box-sizing: border-box; width: min(30rem, 90vw); padding: 1.25rem; border: 1px solid #8884; border-radius: 0.75rem;
+      font: 0.875rem / 1.45 system-ui, sans-serif; color: CanvasText; background: Canvas;
+      box-shadow: 0 1rem 3rem #0006; overflow-wrap: anywhere;
+    }
+    dialog::backdrop { background: #0005; }
+    h2 { margin: 0 0 0.5rem; font-size: 1rem; }
+    p { margin: 0 0 0.5rem; white-space: pre-wrap; }
+    .detail { opacity: 0.75; }
+    .buttons { display: flex; justify-content: flex-end; flex-wrap: wrap; gap: 0.5rem; margin-top: 1rem; }
+    button {
+      padding: 0.4rem 0.9rem; border: 1px solid #8886; border-radius: 0.5rem; font: inherit; color: inherit;
+      background: #8882;
+    }
+    button:hover { background: #8884; }
+    button:focus-visible, input:focus-visible { outline: 2px solid AccentColor; outline-offset: 1px; }
+    input {
+      box-sizing: border-box; width: 100%; margin: 0.25rem 0; padding: 0.4rem 0.6rem; border: 1px solid #8886;
+      border-radius: 0.5rem; font: inherit; color: inherit; background: transparent;
+    }
+    .list { height: 16rem; margin: 0.25rem 0; border: 1px solid #8886; border-radius: 0.5rem; overflow: auto; }
+    .list button { display: block; width: 100%; border: 0; border-radius: 0; text-align: start; background: none; }
+    .list button:hover { background: #8882; }
+    .list button[aria-selected='true'] { color: AccentColorText; background: AccentColor; }
+  `);
+  return sheet;
+}
+
+// The host calls one of them.
+globalThis.dialogs = { showMessageBox, showFolder };

@@ -1,0 +1,43 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Readable } from 'node:stream';
+import { cleanEnvironment } from './clean-env.ts';
+
+export interface VirtualDisplay {
+  /** For the variable `DISPLAY`. */
+  name: string;
+  end(): Promise<void>;
+}
+
+/** Starts a display without a screen, with a window manager, so that windows can be moved, minimised and closed. */
+export async function startDisplay(size = '1600x1000'): Promise<VirtualDisplay> {
+  const server = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  const name = `:${await firstText(server, server.stdout)}`;
+  // It runs the command once it manages the windows.
+  const manager = spawn('openbox', ['--sm-disable', '--startup', 'echo ready'], {
+    env: cleanEnvironment({ DISPLAY: name }),
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  await firstText(manager, manager.stdout);
+  return {
+    name,
+    async end() {
+      for (const child of [manager, server]) {
+        if (child.exitCode !== null || child.signalCode !== null) continue;
+        child.kill();
+        await once(child, 'exit');
+      }
+    },
+  };
+}
+
+async function firstText(child: ChildProcess, output: Readable): Promise<string> {
+  const failed = once(child, 'exit').then(([code]) => {
+    throw new Error(`${child.spawnfile} ended with ${code}`);
+  });
+  const [data] = await Promise.race([once(output, 'data'), failed]);
+  failed.catch(() => {});
+  return String(data).trim();
+}
