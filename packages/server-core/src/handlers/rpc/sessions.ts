@@ -41,7 +41,10 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
   server.handle('sessions:get', (context) =>
     perf.measure('rpc.getSessions', async () => {
       await waitForSessions('GET_SESSIONS');
-      return sessionManager.getSessions(getCallerWorkspaceId(context, deps) ?? undefined);
+      const workspaceId = getCallerWorkspaceId(context, deps) ?? undefined;
+      const sessions = sessionManager.getSessions(workspaceId);
+      logger.debug('[sessions:get] result', { ...context, workspaceId, count: sessions.length });
+      return sessions;
     }),
   );
   server.handle('sessions:getUnreadSummary', async () => {
