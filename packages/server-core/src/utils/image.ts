@@ -1,10 +1,13 @@
 import { IMAGE_LIMITS } from '@orvik/shared/utils/files';
 import sharp from 'sharp';
 
-interface ResizedImage {
-  buffer: Buffer;
+export interface ImageSize {
   width: number;
   height: number;
+}
+
+export interface ResizedImage extends ImageSize {
+  buffer: Buffer;
   format: 'jpeg' | 'png';
 }
 
@@ -16,10 +19,19 @@ export async function resizeImageForAPI(
   input: Buffer,
   { maxSizeBytes = IMAGE_LIMITS.MAX_SIZE, isPhoto = false }: { maxSizeBytes?: number; isPhoto?: boolean } = {},
 ): Promise<ResizedImage | undefined> {
-  const original = await readSize(input);
+  const original = await getImageSize(input);
   if (!original) return undefined;
   const scale = Math.min(1, IMAGE_LIMITS.OPTIMAL_EDGE / Math.max(original.width, original.height));
-  const [width, height] = [Math.round(original.width * scale), Math.round(original.height * scale)];
+  const size = { width: Math.round(original.width * scale), height: Math.round(original.height * scale) };
+  return encodeImage(input, size, { maxSizeBytes, isPhoto });
+}
+
+/** A copy in exactly this size: a PNG, or a JPEG for a photo and where a PNG gets too large. */
+export async function encodeImage(
+  input: Buffer,
+  { width, height }: ImageSize,
+  { maxSizeBytes = IMAGE_LIMITS.MAX_SIZE, isPhoto }: { maxSizeBytes?: number; isPhoto: boolean },
+): Promise<ResizedImage | undefined> {
   // The turn that a camera noted is lost with the file's other notes, so it is applied.
   const image = sharp(input).autoOrient().resize(width, height, { fit: 'fill' });
   if (!isPhoto) {
@@ -33,16 +45,22 @@ export async function resizeImageForAPI(
   return undefined;
 }
 
-/** The image as a PNG that fits into a square; undefined for what is no image. */
+/** The image as a PNG that fits into a square, never larger than it is. Rejects for what is no image. */
+export function createThumbnail(input: Buffer, edge: number): Promise<Buffer> {
+  return sharp(input).autoOrient().resize(edge, edge, { fit: 'inside', withoutEnlargement: true }).png().toBuffer();
+}
+
+/** The same, but undefined for what is no image. */
 export async function resizeIconBuffer(input: Buffer, size: number): Promise<Buffer | undefined> {
   try {
-    return await sharp(input).resize(size, size, { fit: 'inside', withoutEnlargement: true }).png().toBuffer();
+    return await createThumbnail(input, size);
   } catch {
     return undefined;
   }
 }
 
-async function readSize(input: Buffer): Promise<{ width: number; height: number } | undefined> {
+/** As the image is shown. Undefined for what is no image. */
+export async function getImageSize(input: Buffer): Promise<ImageSize | undefined> {
   try {
     const { autoOrient } = await sharp(input).metadata();
     return autoOrient;
