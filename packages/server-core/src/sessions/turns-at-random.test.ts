@@ -3,7 +3,7 @@ import type { AgentEvent } from '@orvik/shared/agent/backend/events';
 import { addLlmConnection } from '@orvik/shared/config/llm-storage';
 import { loadSession } from '@orvik/shared/sessions/storage';
 import { createTestSessions, type ScriptedAgent, type ScriptStep } from '@orvik/testkit/scripted-agent';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { sendMessage } from './send.ts';
 import { onSessionComplete } from './session-listeners.ts';
 import { cancelProcessing } from './turn-end.ts';
@@ -97,8 +97,8 @@ test.concurrent.each(
     if (random() < 0.7) await delay(Math.floor(random() * 6));
   }
   await Promise.all(sends);
-  await expect.poll(() => session.isProcessing || session.messageQueue.length, { timeout: 15_000 }).toBe(0);
-  await expect.poll(() => events.at(-1)?.type).toBe('complete');
+  const isQuiet = () => !session.isProcessing && !session.messageQueue.length && events.at(-1)?.type === 'complete';
+  await vi.waitUntil(isQuiet, { timeout: 15_000 });
 
   // Every message was answered once, or given back, or its own turn was stopped before the model saw it.
   const returned = events.flatMap((event) => (event.type === 'interrupted' ? (event.queuedMessages ?? []) : []));
