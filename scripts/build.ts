@@ -1,0 +1,3 @@
+import { buildWhatIsStale } from '../apps/desktop/src/build.ts';
+
+await buildWhatIsStale();
