@@ -8,6 +8,7 @@ import { findBrowser, findProgram } from '../packages/desktop-shell/src/find-bro
 interface Need {
   what: string;
   isThere(): boolean;
+  /** Names of packages. */
   debian: string;
   elsewhere: string;
 }
@@ -20,10 +21,10 @@ const NEEDS: Record<string, Need> = {
     elsewhere: 'install one of them, or name its program in ORVIK_BROWSER',
   },
   display: {
-    what: 'a virtual display',
-    isThere: () => findProgram(['Xvfb']) !== null,
-    debian: 'xvfb',
-    elsewhere: 'install Xvfb with the package manager of this system',
+    what: 'a virtual display, and keys for it',
+    isThere: () => findProgram(['Xvfb']) !== null && findProgram(['xdotool']) !== null,
+    debian: 'xvfb xdotool',
+    elsewhere: 'install Xvfb and xdotool with the package manager of this system',
   },
   'window-manager': {
     what: 'a window manager for the virtual display',
@@ -46,7 +47,7 @@ const missing = process.argv.slice(2).flatMap((name) => {
 });
 
 if (missing.length > 0) {
-  const packages = missing.map((need) => need.debian);
+  const packages = missing.flatMap((need) => need.debian.split(' '));
   const onDebian = existsSync('/etc/debian_version');
   if (onDebian && process.getuid?.() === 0) {
     console.log(`Installing ${packages.join(', ')}`);

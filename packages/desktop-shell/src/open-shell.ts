@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { t } from '@orvik/shared/i18n/t';
@@ -318,7 +318,7 @@ async function tryService<T>(service: Promise<T>): Promise<T | null> {
 
 function resolveFolders({ id, folders }: ShellOptions): ShellFolders {
   const home = homedir();
-  const { XDG_CONFIG_HOME, XDG_CACHE_HOME, XDG_DOCUMENTS_DIR } = process.env;
+  const { XDG_CONFIG_HOME, XDG_CACHE_HOME } = process.env;
   const userData = folders?.userData ?? join(XDG_CONFIG_HOME || join(home, '.config'), id);
   return {
     userData,
@@ -326,6 +326,14 @@ function resolveFolders({ id, folders }: ShellOptions): ShellFolders {
     cache: folders?.cache ?? join(XDG_CACHE_HOME || join(home, '.cache'), id),
     logs: folders?.logs ?? join(userData, 'logs'),
     crashDumps: folders?.crashDumps ?? join(userData, 'crash-dumps'),
-    documents: folders?.documents ?? (XDG_DOCUMENTS_DIR || join(home, 'Documents')),
+    documents: folders?.documents ?? findDocuments(XDG_CONFIG_HOME || join(home, '.config')),
   };
+}
+
+/** Desktops name this folder in the user's language. */
+function findDocuments(configFolder: string): string {
+  const file = join(configFolder, 'user-dirs.dirs');
+  const lines = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  const path = lines.match(/^XDG_DOCUMENTS_DIR="(.+)"$/m)?.[1] ?? '$HOME/Documents';
+  return path.replace('$HOME', homedir());
 }

@@ -64,7 +64,11 @@ async function listen(server: Server, path: string): Promise<boolean> {
 
 async function receive(socket: Socket, onLaunch: (launch: Launch) => void): Promise<void> {
   try {
-    const launch: Launch = JSON.parse(await text(socket));
+    // Not by iteration, which would destroy the socket before the answer.
+    const chunks: Buffer[] = [];
+    socket.on('data', (chunk) => chunks.push(chunk));
+    await once(socket, 'end');
+    const launch: Launch = JSON.parse(Buffer.concat(chunks).toString());
     socket.end('taken');
     onLaunch(launch);
   } catch {

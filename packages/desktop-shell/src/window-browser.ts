@@ -145,10 +145,19 @@ export class WindowBrowser {
 
   async #create(listener: WindowListener, place: WindowPlace): Promise<number> {
     const open = (data: WindowPlace) =>
-      this.#helper.evaluate(
-        `chrome.windows.create(${JSON.stringify({ type: 'popup', url: 'data:text/html,', ...data })})
-          .then(({ id, tabs }) => [id, tabs[0].id])`,
-      );
+      this.#helper.evaluate(`(async () => {
+        const data = ${JSON.stringify({ type: 'popup', url: 'data:text/html,', ...data })};
+        if ('width' in data && !('left' in data)) {
+          const displays = await chrome.system.display.getInfo();
+          const { left, top, width, height } = displays.find(({ isPrimary }) => isPrimary).workArea;
+          data.width = Math.min(data.width, width);
+          data.height = Math.min(data.height, height);
+          data.left = Math.round(left + (width - data.width) / 2);
+          data.top = Math.round(top + (height - data.height) / 2);
+        }
+        const { id, tabs } = await chrome.windows.create(data);
+        return [id, tabs[0].id];
+      })()`);
     const result = await open(place).catch((error: unknown) => {
       if (!('left' in place)) throw error;
       // A remembered place may lie on a screen that is gone.

@@ -1,11 +1,14 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable } from 'node:stream';
+import { promisify } from 'node:util';
 import { cleanEnvironment } from './clean-env.ts';
 
 export interface VirtualDisplay {
   /** For the variable `DISPLAY`. */
   name: string;
+  /** Presses keys as a user does, as in "ctrl+w"; "alt+F4" is the same to a window as its close button. */
+  press(keys: string): Promise<void>;
   end(): Promise<void>;
 }
 
@@ -23,6 +26,9 @@ export async function startDisplay(size = '1600x1000'): Promise<VirtualDisplay> 
   await firstText(manager, manager.stdout);
   return {
     name,
+    async press(keys) {
+      await promisify(execFile)('xdotool', ['key', keys], { env: { ...process.env, DISPLAY: name } });
+    },
     async end() {
       for (const child of [manager, server]) {
         if (child.exitCode !== null || child.signalCode !== null) continue;
@@ -33,7 +39,8 @@ export async function startDisplay(size = '1600x1000'): Promise<VirtualDisplay> 
   };
 }
 
-async function firstText(child: ChildProcess, output: Readable): Promise<string> {
+/** The first line or so that a program writes; fails when it ends before. */
+export async function firstText(child: ChildProcess, output: Readable): Promise<string> {
   const failed = once(child, 'exit').then(([code]) => {
     throw new Error(`${child.spawnfile} ended with ${code}`);
   });

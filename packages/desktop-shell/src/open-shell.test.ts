@@ -1,0 +1,230 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { startDisplay, type VirtualDisplay } from '@orvik/testkit/display';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { findBrowser } from './find-browser.ts';
+import { openShell } from './open-shell.ts';
+import type { ShellHost, ShellWindow, WindowOptions } from './shell-host.ts';
+
+let display: VirtualDisplay;
+let shell: ShellHost;
+const folder = mkdtempSync(join(tmpdir(), 'orvik-shell-'));
+
+beforeAll(async () => {
+  display = await startDisplay();
+  vi.stubEnv('DISPLAY', display.name);
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'none:');
+  vi.stubEnv('XDG_RUNTIME_DIR', folder);
+  writeFileSync(join(folder, 'other.html'), '<!doctype html><title>Other</title>');
+  const opened = await openShell({ name: 'Trial', id: 'orvik-trial', command: ['true'] });
+  if (!opened) throw new Error('Another instance runs');
+  shell = opened;
+  const picture = readFileSync(join(import.meta.dirname, '../../../apps/desktop/resources/icon.png'), { flag: 'r' });
+  shell.serveImages('thumbnail', async (url) =>
+    url.endsWith('/there.png')
+      ? { status: 200, headers: { 'Content-Type': 'image/png' }, body: picture }
+      : { status: 404 },
+  );
+});
+afterEach(async () => {
+  for (const window of shell.windows) window.destroy();
+  await vi.waitFor(() => expect(shell.windows).toHaveLength(0));
+});
+afterAll(async () => {
+  const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
+  await shell?.exit(0);
+  exit.mockRestore();
+  await display?.end();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** Opens a window on a page with this body. */
+async function open(body: string, options: Partial<WindowOptions> = {}): Promise<ShellWindow> {
+  const window = shell.createWindow({
+    width: 800,
+    height: 600,
+    backgroundColor: '#F5F2EA',
+    isOwnUrl: (url) => url.startsWith(pathToFileURL(folder).href),
+    ...options,
+  });
+  await window.load(write(body));
+  return window;
+}
+
+function write(body: string): string {
+  const file = join(mkdtempSync(join(folder, 'page-')), 'index.html');
+  writeFileSync(file, `<!doctype html><title>Own title</title>${body}`);
+  return pathToFileURL(file).href;
+}
+
+it('opens windows with a place, a title and the focus of their own', async () => {
+  const bounds = { x: 120, y: 90, width: 700, height: 500 };
+  const first = await open('', { ...bounds, position: bounds, minWidth: 500, minHeight: 400, title: 'First' });
+  expect(await first.getBounds()).toEqual(bounds);
+  expect(await first.evaluate('document.title')).toBe('First');
+  first.setTitle('Renamed');
+  await vi.waitFor(async () => expect(await first.evaluate('document.title')).toBe('Renamed'));
+  await vi.waitFor(() => expect(shell.focusedWindow).toBe(first));
+
+  const second = await open('', { position: { x: 9000, y: 9000 } });
+  await vi.waitFor(() => expect(shell.focusedWindow).toBe(second));
+  expect(first.isFocused).toBe(false);
+  expect((await second.getBounds()).x).toBeLessThan(1600);
+
+  await first.setState('minimized');
+  expect(await first.getState()).toBe('minimized');
+  await first.focus();
+  await vi.waitFor(() => expect(shell.focusedWindow).toBe(first));
+  await first.setState('maximized');
+  expect(await first.getState()).toBe('maximized');
+  await first.setBounds({ ...bounds, width: 100 });
+  expect(await first.getBounds()).toEqual({ ...bounds, width: 500 });
+});
+
+it('asks before a window closes, but not before its page is loaded again', async () => {
+  const window = await open('');
+  const requests: string[] = [];
+  let key = '';
+  let mayClose = false;
+  window.on('shortcut', (press) => {
+    key = press.key;
+  });
+  window.on('closeRequested', (request) => {
+    requests.push(key);
+    if (!mayClose) request.refuse();
+  });
+  await vi.waitFor(() => expect(window.isFocused).toBe(true));
+  await display.press('alt+F4');
+  await vi.waitFor(() => expect(requests).toEqual(['']));
+  await display.press('ctrl+w');
+  await vi.waitFor(() => expect(requests).toEqual(['', 'w']));
+  await window.reload();
+  await window.evaluate('void location.reload()');
+  await window.load(write(''));
+  expect(requests).toHaveLength(2);
+
+  const gone = vi.fn();
+  shell.on('lastWindowClosed', gone);
+  mayClose = true;
+  window.close();
+  await vi.waitFor(() => expect(gone).toHaveBeenCalled());
+  expect(window.isDestroyed).toBe(true);
+  expect(await window.evaluate('1')).toBeUndefined();
+});
+
+it('keeps foreign pages and further browser windows out', async () => {
+  const window = await open(`
+    <a id="web" href="https://example.com/a">web</a>
+    <a id="own" href="orvik-trial://settings">own scheme</a>
+    <a id="new" href="https://example.com/b" target="_blank">new window</a>
+    <a id="page" href="${pathToFileURL(join(folder, 'other.html'))}">other page</a>`);
+  const refused: string[] = [];
+  window.on('navigationRefused', (url) => refused.push(url));
+  window.on('newWindowRefused', (url) => refused.push(`window ${url}`));
+  const click = (id: string) => window.evaluate(`document.getElementById('${id}').click()`);
+  for (const id of ['web', 'own', 'new']) await click(id);
+  await window.evaluate(`void open('https://example.com/c')`);
+  await vi.waitFor(() => expect(refused).toHaveLength(4));
+  expect(refused).toEqual([
+    'https://example.com/a',
+    'orvik-trial://settings',
+    'window https://example.com/b',
+    'window https://example.com/c',
+  ]);
+  expect(shell.windows).toHaveLength(1);
+  await click('page');
+  await vi.waitFor(() => expect(window.url).toMatch(/other\.html$/));
+});
+
+it('runs the edit commands in the page', async () => {
+  const window = await open('<input autofocus value="word">');
+  const value = () => window.evaluate('document.querySelector("input").value');
+  const steps = [
+    ['selectAll', 'word'],
+    ['cut', ''],
+    ['paste', 'word'],
+    ['paste', 'wordword'],
+    ['undo', 'word'],
+    ['redo', 'wordword'],
+  ] as const;
+  for (const [command, expected] of steps) {
+    await window.edit(command);
+    await vi.waitFor(async () => expect([command, await value()]).toEqual([command, expected]));
+  }
+});
+
+it('zooms one window alone', async () => {
+  const [first, second] = [await open(''), await open('')];
+  await first.setZoom(2);
+  await vi.waitFor(async () => expect(await first.evaluate('devicePixelRatio')).toBe(2));
+  await first.reload();
+  expect(await first.evaluate('devicePixelRatio')).toBe(2);
+  expect(await second.evaluate('devicePixelRatio')).toBe(1);
+});
+
+it("hears a window's own page and no frame inside it", async () => {
+  const window = shell.createWindow({ width: 800, height: 600, backgroundColor: '#000000', isOwnUrl: () => true });
+  const messages: string[] = [];
+  window.on('message', (text) => messages.push(text));
+  window.setPageScript('tellTest(window === top ? "page" : "frame")', 'tellTest');
+  await window.load(write(`<iframe src="${pathToFileURL(join(folder, 'other.html'))}"></iframe>`));
+  window.setPageScript('tellTest("new script")', 'tellTest');
+  await window.reload();
+  expect(messages).toEqual(['page', 'new script']);
+});
+
+it("shows images of the application's own scheme", async () => {
+  const window = await open('');
+  const width = (name: string) =>
+    window.evaluate(`new Promise((resolve) => {
+      const image = new Image();
+      image.onload = () => resolve(image.naturalWidth);
+      image.onerror = () => resolve('none');
+      image.src = 'thumbnail://file/${name}';
+    })`);
+  expect(await width('there.png')).toBeGreaterThan(0);
+  expect(await width('missing.png')).toBe('none');
+});
+
+it('asks in the page where the desktop has no dialogs', async () => {
+  const window = await open('');
+  await vi.waitFor(() => expect(window.isFocused).toBe(true));
+  const question = { buttons: ['Keep', 'Delete'], defaultId: 1, cancelId: 0, message: 'Delete it?' };
+  for (const [key, response] of [
+    ['Return', 1],
+    ['Escape', 0],
+  ] as const) {
+    const answer = shell.showMessageBox(window, question);
+    await settle(window);
+    await display.press(key);
+    expect(await answer).toEqual({ response });
+  }
+  const interrupted = shell.showMessageBox(window, question);
+  await settle(window);
+  await window.reload();
+  expect(await interrupted).toEqual({ response: 0 });
+
+  const start = join(folder, 'start');
+  mkdirSync(join(start, 'inner'), { recursive: true });
+  writeFileSync(join(start, 'page.pdf'), '');
+  vi.stubEnv('ORVIK_BROWSER', findBrowser() ?? '');
+  vi.stubEnv('PATH', '');
+  const saved = shell.showSaveDialog(window, { defaultPath: join(start, 'page.pdf') });
+  const chosen = shell.showOpenDialog(null, {});
+  vi.unstubAllEnvs();
+  expect(await chosen).toEqual({ canceled: true, filePaths: [] });
+  await settle(window);
+  await display.press('Return');
+  // The file is there: "Cancel" comes first in the question, "Replace" after it.
+  await settle(window);
+  await display.press('Tab');
+  await display.press('Return');
+  expect(await saved).toBe(join(start, 'page.pdf'));
+});
+
+/** Waits until a dialog is open and drawn. */
+async function settle(window: ShellWindow): Promise<void> {
+  await vi.waitFor(async () => expect(await window.evaluate('document.activeElement.localName')).toBe('div'));
+}
