@@ -1,0 +1,21 @@
+import type { PermissionRequest, SourceAuthRequest } from '@orvik/shared/protocol/messages';
+import { atom } from 'jotai';
+import { atomFamily } from 'jotai-family';
+import type { SessionMeta, WindowSession } from './types.ts';
+
+// Maps and sets are replaced, never changed in place.
+
+/** By session id; null until the window has learnt of the session. Remove a deleted session's atom. */
+export const sessionAtomFamily = atomFamily((_sessionId: string) => atom<WindowSession | null>(null));
+
+/** By session id, in the server's order. @contract */
+export const sessionMetaMapAtom = atom<ReadonlyMap<string, SessionMeta>>(new Map());
+
+/** Sessions whose messages came from the server. @contract */
+export const loadedSessionIdsAtom = atom<ReadonlySet<string>>(new Set<string>());
+
+/** What a session's agent waits for, oldest first. @contract */
+export const permissionRequestsAtomFamily = atomFamily((_sessionId: string) => atom<readonly PermissionRequest[]>([]));
+
+/** @contract */
+export const authRequestsAtomFamily = atomFamily((_sessionId: string) => atom<readonly SourceAuthRequest[]>([]));
