@@ -6,7 +6,7 @@ import { SETTINGS_PAGES, type SettingsPage, type SettingsPageId } from './settin
 /** A menu as the menu bar of macOS and the menu inside the windows of other systems show it. */
 export interface MenuSchema<Item extends MenuSchemaItem = MenuSchemaItem> {
   id: string;
-  labelKey: TextKey;
+  labelKey: MenuTextKey;
   icon: MenuIcon;
   items: readonly Item[];
 }
@@ -17,7 +17,7 @@ export type MenuSchemaItem = { type: 'separator' } | MenuRoleItem | MenuActionIt
 export interface MenuRoleItem {
   type: 'role';
   role: MenuRole;
-  labelKey: TextKey;
+  labelKey: MenuTextKey;
   icon: MenuIcon;
   /** Shown beside the label; empty for none. */
   shortcutDisplayMac: string;
@@ -31,7 +31,7 @@ export interface MenuActionItem {
   id: string;
   /** The window's action that owns the keyboard shortcut. */
   actionId: string;
-  labelKey: TextKey;
+  labelKey: MenuTextKey;
   icon: MenuIcon;
   /** As "CmdOrCtrl+N"; empty for none. */
   shortcut: string;
@@ -41,6 +41,9 @@ export interface MenuActionItem {
   /** Event that the menu bar sends to the window, or request of the window itself; absent where the window acts alone. */
   ipcChannel?: MenuChannel<keyof DesktopPushes | keyof DesktopRequests>;
 }
+
+/** The one text that needs a value stands in no schema. */
+export type MenuTextKey = Exclude<Extract<TextKey, `menu.${string}`>, 'menu.installUpdateVersion'>;
 
 type MenuChannel<C> = Extract<C, `menu:${string}`>;
 
@@ -267,7 +270,7 @@ export function getSettingsItems(): (SettingsPage & { icon: MenuIcon })[] {
 
 function role(
   name: MenuRole,
-  labelKey: TextKey,
+  labelKey: MenuTextKey,
   icon: MenuIcon,
   shortcutDisplayMac: string,
   shortcutDisplayOther: string,

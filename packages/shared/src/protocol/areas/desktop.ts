@@ -111,6 +111,12 @@ export interface DesktopPushes {
   'window:closeRequested': [request: { source: 'window-button' | 'keyboard-shortcut' }];
   'window:focusState': [focused: boolean];
   'deeplink:navigate': [navigation: DeepLinkNavigation];
+  /** A notification was clicked: go to the route, else to the session. */
+  'notification:navigate': [target: { workspaceId: string; sessionId: string; route?: string | undefined }];
+  /** macOS: draw the count on the application's icon and answer with `badge:setIcon`. */
+  'badge:draw': [badge: { count: number; iconDataUrl: string }];
+  /** Windows: draw the count as a small round image and answer with `badge:setIcon`. */
+  'badge:draw-windows': [badge: { count: number }];
   'update:available': [info: UpdateInfo];
   'update:downloadProgress': [percent: number];
   'menu:newChat': [];
