@@ -18,14 +18,14 @@ import { registerWorkspaceHandlers } from './rpc/workspace.ts';
 export function registerCoreRpcHandlers(server: RpcServer, deps: HandlerDeps, context: ServerHandlerContext): void {
   registerAuthHandlers(server, deps);
   registerFilesHandlers(server, deps);
-  registerLabelsHandlers(server, deps);
+  registerLabelsHandlers(server);
   registerLlmConnectionsHandlers(server, deps);
   registerOnboardingHandlers(server, deps);
   registerSessionsHandlers(server, deps);
   registerServerHandlers(server, deps, context);
   registerSettingsHandlers(server, deps);
   registerProjectsHandlers(server, deps);
-  registerStatusesHandlers(server, deps);
+  registerStatusesHandlers(server);
   registerSystemHandlers(server, deps);
   registerTransferHandlers(server, deps, { 'sessions:import': createSessionImport(deps) });
   registerWorkspaceHandlers(server, deps);
