@@ -480,7 +480,12 @@ export interface Texts {
   'diff.enableBackground': null;
   'diff.switchToSplit': null;
   'diff.switchToUnified': null;
+  'fileDialog.allFiles': null;
   'fileDialog.choose': null;
+  'fileDialog.code': null;
+  'fileDialog.documents': null;
+  'fileDialog.executable': null;
+  'fileDialog.images': null;
   'fileDialog.name': null;
   'fileDialog.openFolderTitle': null;
   'fileDialog.openTitle': null;
@@ -488,6 +493,8 @@ export interface Texts {
   'fileDialog.replace': null;
   'fileDialog.replaceQuestion': { name: string | number };
   'fileDialog.saveTitle': null;
+  'fileDialog.selectBash': null;
+  'fileDialog.selectWorkingDirectory': null;
   'filter.exclude': null;
   'filter.include': null;
   'menu.aboutOrvikAgents': null;
