@@ -1,0 +1,60 @@
+import { randomUUID } from 'node:crypto';
+import type { RpcClientInfo } from '@orvik/server-core/transport/server';
+
+/** Which client of this process's server is the page of which window. */
+export class WindowClients {
+  /** A page that connects with one of these proves whose it is. */
+  readonly #windows = new Map<string, number>();
+  readonly #clients = new Map<number, string>();
+  readonly #waiting = new Map<number, PromiseWithResolvers<string | undefined>>();
+
+  /** The token with which the window's page connects, also after a reload. */
+  issueToken(windowId: number): string {
+    for (const [token, owner] of this.#windows) if (owner === windowId) return token;
+    const token = randomUUID();
+    this.#windows.set(token, windowId);
+    return token;
+  }
+
+  /** For the server that the pages connect to. */
+  readonly validateToken = (token: string): false | { webContentsId: number } => {
+    const webContentsId = this.#windows.get(token);
+    return webContentsId !== undefined && { webContentsId };
+  };
+
+  readonly connected = ({ clientId, webContentsId }: RpcClientInfo): void => {
+    if (webContentsId === null) return;
+    this.#clients.set(webContentsId, clientId);
+    this.#waiting.get(webContentsId)?.resolve(clientId);
+    this.#waiting.delete(webContentsId);
+  };
+
+  readonly disconnected = (clientId: string): void => {
+    for (const [windowId, current] of this.#clients) if (current === clientId) this.#clients.delete(windowId);
+  };
+
+  get(windowId: number): string | undefined {
+    return this.#clients.get(windowId);
+  }
+
+  /** Undefined when the page doesn't connect in time, or its window closes. */
+  async waitFor(windowId: number, timeoutMs: number): Promise<string | undefined> {
+    const current = this.#clients.get(windowId);
+    if (current) return current;
+    const waiting = this.#waiting.get(windowId) ?? Promise.withResolvers<string | undefined>();
+    this.#waiting.set(windowId, waiting);
+    let timer: NodeJS.Timeout | undefined;
+    const timeout = new Promise<undefined>((resolve) => {
+      timer = setTimeout(() => resolve(undefined), timeoutMs);
+    });
+    return Promise.race([waiting.promise, timeout]).finally(() => clearTimeout(timer));
+  }
+
+  /** The window is gone, and its token worth nothing. */
+  forget(windowId: number): void {
+    for (const [token, owner] of this.#windows) if (owner === windowId) this.#windows.delete(token);
+    this.#clients.delete(windowId);
+    this.#waiting.get(windowId)?.resolve(undefined);
+    this.#waiting.delete(windowId);
+  }
+}
