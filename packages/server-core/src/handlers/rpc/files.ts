@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
 import { getWorkspaceByNameOrId } from '@orvik/shared/config/storage';
+import { t } from '@orvik/shared/i18n/t';
 import type { RpcRequestContext, RpcServer } from '@orvik/shared/protocol/rpc';
 import { hasErrorCode, messageOf } from '@orvik/shared/utils/errors';
 import { type FileAttachment, readFileAttachment } from '@orvik/shared/utils/files';
@@ -16,6 +17,10 @@ const THUMBNAIL_EDGE = 200;
 const MAX_USER_ATTACHMENT = 50 * 1024 * 1024;
 const MAX_MAIL_ATTACHMENT = 25 * 1024 * 1024;
 
+const IMAGES = 'png jpg jpeg gif webp svg bmp ico avif'.split(' ');
+const DOCUMENTS = 'pdf docx xlsx pptx doc xls ppt txt md rtf'.split(' ');
+const CODE = 'js ts tsx jsx py json css html xml yaml yml sh sql go rs rb php java c cpp h swift kt'.split(' ');
+
 const DATA_URL_TYPES = new Map([
   ['png', 'image/png'],
   ['jpg', 'image/jpeg'],
@@ -27,16 +32,6 @@ const DATA_URL_TYPES = new Map([
   ['ico', 'image/x-icon'],
   ['avif', 'image/avif'],
 ]);
-
-const DIALOG_FILTERS = [
-  { name: 'All Files', extensions: ['*'] },
-  { name: 'Images', extensions: 'png jpg jpeg gif webp svg bmp ico avif'.split(' ') },
-  { name: 'Documents', extensions: 'pdf docx xlsx pptx doc xls ppt txt md rtf'.split(' ') },
-  {
-    name: 'Code',
-    extensions: 'js ts tsx jsx py json css html xml yaml yml sh sql go rs rb php java c cpp h swift kt'.split(' '),
-  },
-];
 
 /** Files that windows show, attach or look for. */
 export function registerFilesHandlers(server: RpcServer, deps: Pick<HandlerDeps, 'platform' | 'windowManager'>): void {
@@ -79,8 +74,15 @@ export function registerFilesHandlers(server: RpcServer, deps: Pick<HandlerDeps,
   );
 
   server.handle('file:openDialog', async ({ clientId }) => {
-    const dialog = { properties: ['openFile' as const, 'multiSelections' as const], filters: DIALOG_FILTERS };
-    const { canceled, filePaths } = await requestClientOpenFileDialog(server, clientId, dialog);
+    const { canceled, filePaths } = await requestClientOpenFileDialog(server, clientId, {
+      properties: ['openFile', 'multiSelections'],
+      filters: [
+        { name: t('fileDialog.allFiles'), extensions: ['*'] },
+        { name: t('fileDialog.images'), extensions: IMAGES },
+        { name: t('fileDialog.documents'), extensions: DOCUMENTS },
+        { name: t('fileDialog.code'), extensions: CODE },
+      ],
+    });
     return canceled ? [] : filePaths;
   });
 
