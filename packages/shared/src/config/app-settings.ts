@@ -42,6 +42,18 @@ export const appSettings = {
     return fromEnvironment('ORVIK_VIEWER_URL');
   },
 
+  /** The product's web site, opened from the help menu. */
+  get officialSiteUrl(): string | undefined {
+    return fromEnvironment('QUENLOW_OFFICIAL_SITE_URL');
+  },
+
+  /** Address of the signed file that describes the newest release, and the key that signs it. */
+  get updateFeed(): { url: string; publicKey: string } | undefined {
+    const url = fromEnvironment('QUENLOW_UPDATE_FEED_URL');
+    const publicKey = fromEnvironment('QUENLOW_UPDATE_PUBLIC_KEY');
+    return url && publicKey ? { url, publicKey } : undefined;
+  },
+
   /** Anthropic-compatible endpoints of the providers that the set-up offers by name. */
   compatibleEndpoints: {
     deepseek: 'https://api.deepseek.com/anthropic',
@@ -53,6 +65,9 @@ export const appSettings = {
 
   /** How the provider "zai" calls itself. */
   zaiBrandName: 'Z.AI',
+
+  /** A router between models: a new connection to it gets its name. */
+  manifestRouterHost: 'manifest.build',
 
   cloudflareGatewayHost: 'gateway.ai.cloudflare.com',
 
