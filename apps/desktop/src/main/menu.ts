@@ -1,10 +1,9 @@
-import type { MenuItem, ShellHost, ShellWindow } from '@orvik/desktop-shell/shell-host';
+import type { MenuItem, ShellHost } from '@orvik/desktop-shell/shell-host';
 import { appSettings } from '@orvik/shared/config/app-settings';
 import { t } from '@orvik/shared/i18n/t';
-import type { PushArgs } from '@orvik/shared/protocol/channel-types';
 import {
   EDIT_MENU,
-  type MenuActionItem,
+  type MenuEvent,
   type MenuSchema,
   type MenuSchemaItem,
   VIEW_MENU,
@@ -12,17 +11,11 @@ import {
 } from '../shared/menu-schema.ts';
 import type { AutoUpdater } from './auto-update.ts';
 import { isDebugMode, mainLog } from './logger.ts';
-
-/** What the menu bar does with windows. */
-interface MenuWindows {
-  getWorkspaceForWindow(webContentsId: number): string | null;
-  createWindow(options: { workspaceId: string }): unknown;
-  pushToWindow<C extends string>(window: ShellWindow, channel: C, ...args: PushArgs<C>): void;
-}
+import type { WindowManager } from './window-manager.ts';
 
 export interface ApplicationMenuOptions {
   shell: ShellHost;
-  windows: MenuWindows;
+  windows: Pick<WindowManager, 'getWorkspaceForWindow' | 'createWindow' | 'pushToWindow'>;
   updater: Pick<AutoUpdater, 'getInfo' | 'check' | 'install'>;
 }
 
@@ -41,7 +34,7 @@ export function createApplicationMenu(options: ApplicationMenuOptions): Applicat
 }
 
 function buildMenuBar({ shell, windows, updater }: ApplicationMenuOptions): MenuItem[] {
-  const send = (channel: NonNullable<MenuActionItem['ipcChannel']> | 'menu:openSettings') => () => {
+  const send = (channel: MenuEvent) => () => {
     const window = shell.focusedWindow;
     if (window) windows.pushToWindow(window, channel);
   };

@@ -1,20 +1,12 @@
 import { readFileSync } from 'node:fs';
-import type { ShellHost, ShellWindow } from '@orvik/desktop-shell/shell-host';
-import type { PushArgs } from '@orvik/shared/protocol/channel-types';
+import type { ShellHost } from '@orvik/desktop-shell/shell-host';
 import type { EventSink } from '@orvik/shared/protocol/rpc';
 import { mainLog } from './logger.ts';
-
-/** What a click on a notification does with windows. */
-interface NotificationWindows {
-  focusOrCreateWindow(workspaceId: string): ShellWindow;
-  getLastActiveWindow(): ShellWindow | null;
-  /** Reaches also a window whose page is still loading. */
-  pushToWindow<C extends string>(window: ShellWindow, channel: C, ...args: PushArgs<C>): void;
-}
+import type { WindowManager } from './window-manager.ts';
 
 export interface NotificationsOptions {
   shell: ShellHost;
-  windows: NotificationWindows;
+  windows: Pick<WindowManager, 'focusOrCreateWindow' | 'getLastActiveWindow' | 'whenConnected' | 'pushToWindow'>;
   push: EventSink;
   /** The application's icon, a PNG file. */
   iconPath?: string | undefined;
@@ -69,9 +61,9 @@ export class Notifications {
 
   async #open({ workspaceId, sessionId, route }: SessionNotification): Promise<void> {
     const { windows } = this.#options;
-    const window = workspaceId ? windows.focusOrCreateWindow(workspaceId) : windows.getLastActiveWindow();
-    await window?.focus();
-    if (!window || !workspaceId) return;
+    if (!workspaceId) return windows.getLastActiveWindow()?.focus();
+    const window = await windows.focusOrCreateWindow(workspaceId);
+    await windows.whenConnected(window);
     windows.pushToWindow(window, 'notification:navigate', { workspaceId, sessionId, ...(route && { route }) });
   }
 

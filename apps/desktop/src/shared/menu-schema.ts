@@ -4,14 +4,14 @@ import type { DesktopPushes, DesktopRequests } from '@orvik/shared/protocol/area
 import { SETTINGS_PAGES, type SettingsPage, type SettingsPageId } from './settings-registry.ts';
 
 /** A menu as the menu bar of macOS and the menu inside the windows of other systems show it. */
-export interface MenuSchema<Item extends MenuSchemaItem = MenuSchemaItem> {
+export interface MenuSchema<Item = MenuSchemaItem> {
   id: string;
   labelKey: MenuTextKey;
   icon: MenuIcon;
   items: readonly Item[];
 }
 
-export type MenuSchemaItem = { type: 'separator' } | MenuRoleItem | MenuActionItem;
+export type MenuSchemaItem = { type: 'separator' } | MenuRoleItem | MenuActionItem<MenuEvent>;
 
 /** What every system does by itself. */
 export interface MenuRoleItem {
@@ -23,10 +23,10 @@ export interface MenuRoleItem {
   shortcutDisplayMac: string;
   shortcutDisplayOther: string;
   /** Request by which the menu inside a window performs the role. */
-  ipcChannel: MenuChannel<keyof DesktopRequests>;
+  ipcChannel: MenuRequest;
 }
 
-export interface MenuActionItem {
+export interface MenuActionItem<Channel = MenuEvent | MenuRequest> {
   type: 'action';
   id: string;
   /** The window's action that owns the keyboard shortcut. */
@@ -38,14 +38,16 @@ export interface MenuActionItem {
   /** Shown beside the label; empty for none. */
   shortcutDisplayMac: string;
   shortcutDisplayOther: string;
-  /** Event that the menu bar sends to the window, or request of the window itself; absent where the window acts alone. */
-  ipcChannel?: MenuChannel<keyof DesktopPushes | keyof DesktopRequests>;
+  /** Event that the menu bar sends to the window, or request of the window; absent where the window acts alone. */
+  ipcChannel?: Channel;
 }
 
 /** The one text that needs a value stands in no schema. */
 export type MenuTextKey = Exclude<Extract<TextKey, `menu.${string}`>, 'menu.installUpdateVersion'>;
 
-type MenuChannel<C> = Extract<C, `menu:${string}`>;
+/** Tells a window that an item of the menu bar was chosen. */
+export type MenuEvent = Extract<keyof DesktopPushes, `menu:${string}`>;
+type MenuRequest = Extract<keyof DesktopRequests, `menu:${string}`>;
 
 export type MenuRole =
   'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'zoomIn' | 'zoomOut' | 'resetZoom' | 'minimize' | 'zoom';
