@@ -618,6 +618,8 @@ export interface Texts {
   'model.haikuDesc': null;
   'model.opusDesc': null;
   'model.sonnetDesc': null;
+  'notifications.enabledBody': null;
+  'notifications.enabledTitle': null;
   'onboarding.apiSetup.anthropicApiKey': null;
   'onboarding.apiSetup.anthropicApiKeyDesc': null;
   'onboarding.apiSetup.apiKey': null;
@@ -1277,6 +1279,7 @@ export interface Texts {
   'sourcesList.statusDisabled': null;
   'sourcesList.statusDisconnected': null;
   'sourcesList.statusNotTested': null;
+  'start.failedTitle': null;
   'status.backlog': null;
   'status.cancelled': null;
   'status.change': null;
@@ -1460,6 +1463,8 @@ export interface Texts {
   'turnCard.todoList': null;
   'turnCard.tokenCount': { tokens: string | number };
   'turnCard.viewAsMarkdown': null;
+  'update.failedMessage': null;
+  'update.failedTitle': null;
   'viewer.clearSession': null;
   'webui.connectingToServer': null;
   'webui.connectionFailed': null;
