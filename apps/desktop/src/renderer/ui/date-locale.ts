@@ -11,10 +11,7 @@ import { zhCN } from 'date-fns/locale/zh-CN';
 
 const DATE_LOCALES: Record<LanguageCode, Locale> = { en: enUS, es, 'zh-Hans': zhCN, ja, hu, de, pl };
 
-/**
- * How `date-fns` writes dates in the language in force.
- * @contract
- */
+/** How `date-fns` writes dates in the language in force. */
 export function dateLocale(): Locale {
   const language = setupI18n().resolvedLanguage;
   return DATE_LOCALES[isLanguageCode(language) ? language : 'zh-Hans'];
