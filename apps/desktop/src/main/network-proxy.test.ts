@@ -14,16 +14,19 @@ afterEach(() => setFetchProxy(undefined));
 
 test('stores settings and takes the windows through their proxies', async () => {
   const proxy = createNetworkProxy(shell);
-  const settings = { enabled: true, httpsProxy: ' http://proxy.test:8080 ', noProxy: ' a.test,, .b.test:81 ' };
+  const settings = { enabled: true, httpsProxy: ' http://proxy.test:8080 ', noProxy: ' a.test,, .b.test:81, ä.test ' };
   await proxy.update(settings);
   expect(getNetworkProxySettings()).toEqual({
     enabled: true,
     httpsProxy: 'http://proxy.test:8080',
-    noProxy: 'a.test,, .b.test:81',
+    noProxy: 'a.test,, .b.test:81, ä.test',
   });
   await proxy.update({ ...settings, enabled: false });
   expect(shell.calls).toEqual([
-    ['setProxy', { http: undefined, https: 'http://proxy.test:8080', bypass: ['a.test', '.b.test:81'] }],
+    [
+      'setProxy',
+      { http: undefined, https: 'http://proxy.test:8080', bypass: ['a.test', '.b.test:81', 'xn--4ca.test'] },
+    ],
     ['setProxy', null],
   ]);
 });

@@ -1,3 +1,4 @@
+import { domainToASCII } from 'node:url';
 import type { ShellHost, ShellProxy } from '@orvik/desktop-shell/shell-host';
 import {
   getNetworkProxySettings,
@@ -44,6 +45,11 @@ export function createNetworkProxy(shell: Pick<ShellHost, 'setProxy'> | null): N
 function toShellProxy(settings: NetworkProxySettings | undefined): ShellProxy | null {
   if (!settings?.enabled || !(settings.httpProxy || settings.httpsProxy)) return null;
   const { httpProxy: http, httpsProxy: https, noProxy = '' } = settings;
-  const bypass = noProxy.split(',').flatMap((entry) => entry.trim() || []);
+  const bypass = noProxy.split(',').flatMap((entry) => toAscii(entry.trim()) || []);
   return { http, https, bypass };
+}
+
+/** The browser refuses all settings for one other letter. */
+function toAscii(host: string): string {
+  return /[^ -~]/.test(host) ? domainToASCII(host) : host;
 }
