@@ -65,7 +65,7 @@ export function updateLlmConnection(slug: string, update: LlmConnectionUpdate): 
     const index = connections.findIndex((connection) => connection.slug === slug);
     const stored = connections[index];
     if (!stored) return false;
-    const updated = applyUpdate(stored, update);
+    const updated = applyLlmConnectionUpdate(stored, update);
     connections[index] = updated;
     logModelChange(stored, updated, update);
     return true;
@@ -145,7 +145,8 @@ export function updateWorkspaceDefaults(
   }
 }
 
-function applyUpdate(stored: LlmConnection, update: LlmConnectionUpdate): LlmConnection {
+/** The connection as it will be after the update. */
+export function applyLlmConnectionUpdate(stored: LlmConnection, update: LlmConnectionUpdate): LlmConnection {
   const updated: LlmConnection = {
     slug: stored.slug,
     name: update.name ?? stored.name,
