@@ -7,6 +7,8 @@ export interface ServerPlatform {
   logger: Logger;
   /** Started with `--debug` or `ORVIK_DEBUG=1`. */
   isDebugMode: boolean;
+  /** Versions of the browser and the program that show the windows. */
+  windowVersions?: { chrome?: string | undefined; shell?: string | undefined } | undefined;
   getLogFilePath?: (() => string) | undefined;
   /** Opens a file with the user's program for it; rejects when that fails. */
   openPath?: ((path: string) => Promise<void>) | undefined;

@@ -71,6 +71,12 @@ export const appSettings = {
 
   cloudflareGatewayHost: 'gateway.ai.cloudflare.com',
 
+  /** Microsoft's installers of the runtime library that document tools need on Windows. */
+  vcRedistInstallers: {
+    x64: 'https://aka.ms/vs/17/release/vc_redist.x64.exe',
+    arm64: 'https://aka.ms/vs/17/release/vc_redist.arm64.exe',
+  },
+
   /** Named in an error message, hence without its scheme. */
   openRouterPrivacyPage: 'openrouter.ai/settings/privacy',
 
