@@ -1,0 +1,84 @@
+import { cx } from 'class-variance-authority';
+import { Dialog as Radix } from 'radix-ui';
+import type { ComponentProps, ReactNode } from 'react';
+import { useT } from '../i18n.ts';
+import { useRadixLayer } from '../layers/use-layer.ts';
+import { Button } from './Button.tsx';
+
+export interface DialogProps {
+  open: boolean;
+  /** Escape, a click beside the dialog, or its owner's buttons. */
+  onOpenChange: (open: boolean) => void;
+  title: ReactNode;
+  /** Before the title; give it a tone when the dialog warns. */
+  icon?: ReactNode;
+  /** Buttons, the one that acts last. */
+  footer?: ReactNode;
+  isWide?: boolean | undefined;
+  className?: string | undefined;
+  /** Where the focus goes first; by default to the first control. */
+  onOpenAutoFocus?: ComponentProps<typeof Radix.Content>['onOpenAutoFocus'];
+  children?: ReactNode;
+}
+
+/** Takes over the window until it is answered. */
+export function Dialog(props: DialogProps) {
+  const { open, onOpenChange, title, icon, footer, isWide, className, onOpenAutoFocus, children } = props;
+  const onEscapeKeyDown = useRadixLayer(open, () => onOpenChange(false), 'radix-dialog');
+  return (
+    <Radix.Root open={open} onOpenChange={onOpenChange}>
+      <Radix.Portal>
+        <Radix.Overlay className="scrim" data-slot="dialog-overlay">
+          <Radix.Content
+            className={cx('dialog', isWide && 'dialog-wide', className)}
+            aria-describedby={undefined}
+            onEscapeKeyDown={onEscapeKeyDown}
+            {...(onOpenAutoFocus && { onOpenAutoFocus })}
+          >
+            <header data-slot="dialog-header">
+              <Radix.Title data-slot="dialog-title">
+                {icon}
+                {title}
+              </Radix.Title>
+            </header>
+            {children}
+            {footer && <footer data-slot="dialog-footer">{footer}</footer>}
+          </Radix.Content>
+        </Radix.Overlay>
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}
+
+export interface ConfirmDialogProps extends Omit<DialogProps, 'footer'> {
+  confirmLabel: ReactNode;
+  onConfirm: () => void;
+  /** What is confirmed destroys something. */
+  isDanger?: boolean | undefined;
+  isLoading?: boolean | undefined;
+  disabled?: boolean | undefined;
+}
+
+/** Asks before something happens. The owner closes it after `onConfirm`. */
+export function ConfirmDialog(props: ConfirmDialogProps) {
+  const { confirmLabel, onConfirm, isDanger, isLoading = false, disabled, ...dialog } = props;
+  const t = useT();
+  return (
+    <Dialog
+      {...dialog}
+      footer={
+        <>
+          <Button onClick={() => dialog.onOpenChange(false)}>{t('common.cancel')}</Button>
+          <Button
+            variant={isDanger ? 'danger' : 'primary'}
+            isLoading={isLoading}
+            disabled={disabled}
+            onClick={onConfirm}
+          >
+            {confirmLabel}
+          </Button>
+        </>
+      }
+    />
+  );
+}

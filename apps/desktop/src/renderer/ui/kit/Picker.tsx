@@ -1,0 +1,104 @@
+import { Command } from 'cmdk';
+import { Check } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useT } from '../i18n.ts';
+import { useOpenState } from './open-state.ts';
+import { Popover, type PopoverProps } from './Popover.tsx';
+
+export interface PickerItem {
+  id: string;
+  /** Also what the search goes through. */
+  label: string;
+  icon?: ReactNode;
+  description?: ReactNode;
+  /** Further words by which the search finds it. */
+  keywords?: string[] | undefined;
+  disabled?: boolean | undefined;
+}
+
+export interface PickerGroup {
+  heading?: string | undefined;
+  items: readonly PickerItem[];
+}
+
+export interface PickerListProps {
+  groups: readonly PickerGroup[];
+  /** These have a check mark. */
+  selectedIds?: readonly string[] | undefined;
+  onSelect: (id: string) => void;
+  searchPlaceholder?: string | undefined;
+  emptyText?: ReactNode;
+  /** Stays below the list, such as a hint with key caps. */
+  footer?: ReactNode;
+}
+
+/** A list with a search field; the arrow keys move in it while the field has the focus. */
+export function PickerList(props: PickerListProps) {
+  const { groups, selectedIds = [], onSelect, searchPlaceholder, emptyText, footer } = props;
+  const t = useT();
+  return (
+    <Command loop>
+      <Command.Input className="menu-search" placeholder={searchPlaceholder ?? t('common.search')} />
+      <div className="menu-rule" />
+      <Command.List className="menu-list">
+        {emptyText && <Command.Empty className="menu-empty">{emptyText}</Command.Empty>}
+        {groups.map(({ heading, items }, index) => (
+          <Command.Group key={heading ?? index} heading={heading && <span className="menu-heading">{heading}</span>}>
+            {items.map((item) => (
+              <Command.Item
+                key={item.id}
+                className="menu-item"
+                value={item.id}
+                keywords={[item.label, ...(item.keywords ?? [])]}
+                disabled={item.disabled ?? false}
+                onSelect={() => onSelect(item.id)}
+              >
+                {item.icon}
+                <span className="menu-item-text">
+                  {item.label}
+                  {item.description && <small>{item.description}</small>}
+                </span>
+                {selectedIds.includes(item.id) && <Check />}
+              </Command.Item>
+            ))}
+          </Command.Group>
+        ))}
+      </Command.List>
+      {footer && (
+        <>
+          <div className="menu-rule" />
+          <footer>{footer}</footer>
+        </>
+      )}
+    </Command>
+  );
+}
+
+export interface PickerProps
+  extends PickerListProps,
+    Pick<PopoverProps, 'trigger' | 'side' | 'align' | 'open' | 'onOpenChange' | 'aria-label'> {
+  /** Choosing leaves the list open, for several choices. */
+  staysOpen?: boolean | undefined;
+}
+
+/** A `PickerList` under a button. */
+export function Picker({ trigger, side, align, open, onOpenChange, staysOpen, ...list }: PickerProps) {
+  const [isOpen, setOpen] = useOpenState(open, onOpenChange);
+  return (
+    <Popover
+      {...{ trigger, side, align }}
+      open={isOpen}
+      onOpenChange={setOpen}
+      className="menu w-72"
+      aria-label={list['aria-label']}
+    >
+      <PickerList
+        {...list}
+        onSelect={(id) => {
+          if (!staysOpen) setOpen(false);
+          list.onSelect(id);
+        }}
+      />
+    </Popover>
+  );
+}

@@ -1,0 +1,5 @@
+const platform = navigator.platform;
+
+export const isMac = platform.startsWith('Mac');
+export const isWindows = platform.startsWith('Win');
+export const isLinux = !isMac && !isWindows;

@@ -1,0 +1,42 @@
+import { CircleCheck, CircleX, Info, LoaderCircle, TriangleAlert, X } from 'lucide-react';
+import type { ComponentProps } from 'react';
+import { Toaster as Sonner } from 'sonner';
+import { useT } from '../i18n.ts';
+import { useIsNarrow } from '../media.ts';
+
+const ICONS = {
+  success: <CircleCheck className="tone-success" />,
+  info: <Info className="tone-quiet" />,
+  warning: <TriangleAlert className="tone-info" />,
+  error: <CircleX className="tone-destructive" />,
+  loading: <LoaderCircle className="tone-accent spin" />,
+  close: <X />,
+};
+
+/** Shows what `toast` is told. One in each window. */
+export function Toaster(props: ComponentProps<typeof Sonner>) {
+  const t = useT();
+  const isNarrow = useIsNarrow();
+  return (
+    <Sonner
+      position={isNarrow ? 'top-center' : 'bottom-left'}
+      swipeDirections={[isNarrow ? 'top' : 'left']}
+      // The shell says how far its sidebar reaches.
+      offset={{ bottom: 16, left: 'calc(var(--toast-inset-left, 0px) + 10px)' }}
+      visibleToasts={3}
+      duration={5000}
+      closeButton
+      icons={ICONS}
+      toastOptions={{
+        unstyled: true,
+        closeButtonAriaLabel: t('common.close'),
+        classNames: {
+          toast: 'toast',
+          closeButton: 'icon-button icon-button-small',
+          actionButton: 'button button-secondary',
+        },
+      }}
+      {...props}
+    />
+  );
+}

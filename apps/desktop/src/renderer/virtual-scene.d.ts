@@ -1,0 +1,3 @@
+declare module 'virtual:scene' {
+  export default function Scene(): import('react').ReactNode;
+}
