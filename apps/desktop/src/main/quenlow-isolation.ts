@@ -34,11 +34,6 @@ export function shouldRegisterDefaultProtocol(env: Environment = process.env): b
   return !isQuenlowSafeDev(env);
 }
 
-/** Until there is a feed to trust, updates have to be asked for. */
-export function isQuenlowUpdaterDisabled(env: Environment = process.env): boolean {
-  return env.QUENLOW_ENABLE_UPDATER !== '1';
-}
-
 /** In an isolated development instance, asks once for the end when the supervisor says so. Returns what stops it. */
 export function monitorQuenlowDevQuitRequests(onQuit: () => void, env: Environment = process.env): () => void {
   if (!isQuenlowSafeDev(env)) return () => {};

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { RpcClientInfo } from '@orvik/server-core/transport/server';
 
 /** Which client of this process's server is the page of which window. */
@@ -6,6 +7,8 @@ export class WindowClients {
   /** A page that connects with one of these proves whose it is. */
   readonly #windows = new Map<string, number>();
   readonly #clients = new Map<number, string>();
+  /** Also those of pages that are about to go. */
+  readonly #connected = new Set<string>();
   readonly #waiting = new Map<number, PromiseWithResolvers<string | undefined>>();
 
   /** The token with which the window's page connects, also after a reload. */
@@ -25,11 +28,13 @@ export class WindowClients {
   readonly connected = ({ clientId, webContentsId }: RpcClientInfo): void => {
     if (webContentsId === null) return;
     this.#clients.set(webContentsId, clientId);
+    this.#connected.add(clientId);
     this.#waiting.get(webContentsId)?.resolve(clientId);
     this.#waiting.delete(webContentsId);
   };
 
   readonly disconnected = (clientId: string): void => {
+    this.#connected.delete(clientId);
     for (const [windowId, current] of this.#clients) if (current === clientId) this.#clients.delete(windowId);
   };
 
@@ -48,6 +53,12 @@ export class WindowClients {
       timer = setTimeout(() => resolve(undefined), timeoutMs);
     });
     return Promise.race([waiting.promise, timeout]).finally(() => clearTimeout(timer));
+  }
+
+  /** Resolves when no page is connected any more, or the time is up. */
+  async allGone(timeoutMs: number): Promise<void> {
+    const deadline = Date.now() + timeoutMs;
+    while (this.#connected.size > 0 && Date.now() < deadline) await delay(10);
   }
 
   /** The window is gone, and its token worth nothing. */

@@ -28,6 +28,7 @@ const CLOSE_KEYS_MS = 500;
 /** A page that doesn't answer a request to close within this time is closed without it. */
 const CLOSE_ANSWER_MS = 3_000;
 const CLIENT_WAIT_MS = 30_000;
+const GOING_MS = 1_000;
 const MAX_RELOADS = 5;
 const RELOAD_DELAY_MS = 1_000;
 const FIRST_WINDOWS_BUILD_WITH_MICA = 22_621;
@@ -97,10 +98,15 @@ export class WindowManager implements WindowDirectory {
     this.#server = server;
   }
 
-  /** From now on windows close without asking their pages. */
-  setAppQuitting(): void {
+  /** Closes every window without asking its page, and waits until the server has lost them. */
+  async closeAll(): Promise<void> {
     this.#isQuitting = true;
+    for (const window of this.#options.shell.windows) window.destroy();
+    await this.clients.allGone(GOING_MS);
   }
+
+  /** Lost as long as there is no server. */
+  readonly push: EventSink = (channel, target, ...args) => this.#server?.push(channel, target, ...args);
 
   /** The window appears with the first paint of its page; see {@link whenOpened}. */
   createWindow({ workspaceId, focused = false, navigation, restoreUrl, bounds }: CreateWindowOptions): ShellWindow {
@@ -283,16 +289,20 @@ export class WindowManager implements WindowDirectory {
   }
 
   /** Opens what a page must not show itself: web pages in the user's browser, links of the application here. */
-  async openExternalFromRenderer(url: string, context: string, source: ShellWindow): Promise<void> {
+  async openUrl(url: string, source: ShellWindow): Promise<void> {
     const classification = classifyExternalUrl(url);
-    const shown = redactUrlForLog(url);
+    if (classification.kind === 'dangerous') throw new Error(formatBlockedUrlError(classification));
+    if (classification.kind === 'safe-external') return this.#options.shell.openExternal(url);
+    const { success, error } = await handleDeepLink(url, this, source);
+    if (!success) throw new Error(error);
+  }
+
+  /** The same for a page that doesn't wait for the outcome. */
+  async openExternalFromRenderer(url: string, context: string, source: ShellWindow): Promise<void> {
     try {
-      if (classification.kind === 'dangerous') throw new Error(formatBlockedUrlError(classification));
-      if (classification.kind === 'safe-external') return await this.#options.shell.openExternal(url);
-      const { success, error } = await handleDeepLink(url, this, source);
-      if (!success) throw new Error(error);
+      await this.openUrl(url, source);
     } catch (error) {
-      log.warn(`[url-safety] Did not open the URL of a page (${context}): ${shown}`, error);
+      log.warn(`[url-safety] Did not open the URL of a page (${context}): ${redactUrlForLog(url)}`, error);
     }
   }
 

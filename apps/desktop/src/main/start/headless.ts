@@ -1,13 +1,8 @@
 import { bootstrapServer, type ServerInstance } from '@orvik/server-core/bootstrap/server';
 import { createHeadlessPlatform } from '@orvik/server-core/runtime/headless-platform';
-import { createScopedLogger } from '@orvik/server-core/runtime/platform';
-import { SessionCore } from '@orvik/server-core/sessions/core';
-import { SessionManager } from '@orvik/server-core/sessions/SessionManager';
-import { ClaudeAgent } from '@orvik/shared/agent/claude-agent';
-import { getPersistedUiLanguage } from '@orvik/shared/config/storage';
-import { setupI18n } from '@orvik/shared/i18n/setupI18n';
 import { createPorts } from '../ports.ts';
 import { readServerSettings } from './server-settings.ts';
+import { sessionManagerFactory } from './session-manager.ts';
 
 /** Runs the server without windows until the process is told to end. */
 export async function startHeadless(): Promise<void> {
@@ -28,8 +23,6 @@ export async function startHeadless(): Promise<void> {
 
 async function startServer(): Promise<ServerInstance> {
   const platform = createHeadlessPlatform();
-  const language = getPersistedUiLanguage();
-  if (language) await setupI18n().changeLanguage(language);
   const { storedToken, rpcHost, rpcPort, tls } = await readServerSettings(platform.logger);
   const ports = createPorts();
   return bootstrapServer({
@@ -39,13 +32,6 @@ async function startServer(): Promise<ServerInstance> {
     rpcPort,
     tls,
     serverToken: process.env.ORVIK_SERVER_TOKEN || storedToken,
-    createSessionManager: ({ logger }) =>
-      new SessionManager(
-        new SessionCore({
-          ports,
-          createClaudeAgent: (config) => new ClaudeAgent(config),
-          log: createScopedLogger(logger, 'session'),
-        }),
-      ),
+    createSessionManager: sessionManagerFactory({ ports }),
   });
 }

@@ -15,22 +15,28 @@ export interface ServerSettings {
   rpcHost: string;
   rpcPort: number;
   tls: BootstrapServerOptions['tls'];
+  /** Why there is no encryption though the settings ask for it. */
+  tlsError?: string | undefined;
 }
 
 /** Where the server of this process listens, by the stored settings of server mode and the environment. */
 export async function readServerSettings(logger: Logger): Promise<ServerSettings> {
   const config = await getServerConfig();
   const { ORVIK_RPC_HOST: host, ORVIK_RPC_PORT: port } = process.env;
-  const tls = config.enabled ? await readTls(config, logger) : undefined;
+  const { tls, tlsError } = config.enabled ? await readTls(config) : {};
   const settings: ServerSettings = {
     isServerMode: config.enabled,
     storedToken: config.token,
-    rpcHost: host || (config.enabled ? '0.0.0.0' : LOOPBACK),
+    // A server that was meant to be encrypted must not send its token in the clear.
+    rpcHost: tlsError ? LOOPBACK : host || (config.enabled ? '0.0.0.0' : LOOPBACK),
     rpcPort: port ? Number(port) : config.enabled ? config.port : 0,
-    tls: tls === 'unreadable' ? undefined : tls,
+    tls,
+    tlsError,
   };
-  if (tls === 'unreadable') settings.rpcHost = LOOPBACK;
-  if (!settings.tls && ![LOOPBACK, 'localhost', '::1'].includes(settings.rpcHost)) {
+  if (tlsError) {
+    logger.error(`[server-mode] Failed to load TLS certificates, listening on ${LOOPBACK} only: ${tlsError}`);
+  }
+  if (!tls && !isLoopback(settings.rpcHost)) {
     logger.warn(
       '[server-mode] WARNING: Listening on a network address without TLS. Auth tokens will be sent in cleartext. Configure TLS certificates in Settings > Server.',
     );
@@ -38,17 +44,19 @@ export async function readServerSettings(logger: Logger): Promise<ServerSettings
   return settings;
 }
 
-/** A server that was meant to be encrypted must not send its token in the clear. */
-async function readTls(
-  { tlsCertPath, tlsKeyPath }: ServerConfig,
-  logger: Logger,
-): Promise<BootstrapServerOptions['tls'] | 'unreadable'> {
-  if (!tlsCertPath || !tlsKeyPath) return undefined;
+export function isLoopback(host: string): boolean {
+  return [LOOPBACK, 'localhost', '::1'].includes(host);
+}
+
+async function readTls({
+  tlsCertPath,
+  tlsKeyPath,
+}: ServerConfig): Promise<Pick<ServerSettings, 'tlsError'> & { tls?: BootstrapServerOptions['tls'] }> {
+  if (!tlsCertPath || !tlsKeyPath) return {};
   try {
     const [cert, key] = await Promise.all([readFile(tlsCertPath), readFile(tlsKeyPath)]);
-    return { cert, key };
+    return { tls: { cert, key } };
   } catch (error) {
-    logger.error(`[server-mode] Failed to load TLS certificates, listening on ${LOOPBACK} only: ${messageOf(error)}`);
-    return 'unreadable';
+    return { tlsError: messageOf(error) };
   }
 }

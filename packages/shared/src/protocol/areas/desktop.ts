@@ -39,6 +39,8 @@ export interface ServerStatus {
   token: string;
   needsRestart: boolean;
   insecureWarning: boolean;
+  /** Why the certificate of the settings is not in use; the server is then open to this machine alone. */
+  tlsError?: string | undefined;
 }
 
 export interface GitBashCheck {
