@@ -105,12 +105,11 @@ export function resolveCustomEndpointSetup(endpoint: {
   };
 }
 
-/** @contract */
 export function omniAuthProviderDisplayName(authProvider: string): string | null {
   return AUTH_PROVIDER_NAMES.get(authProvider) ?? null;
 }
 
-/** The error for the user, or nothing. @contract */
+/** The error for the user, or nothing. */
 export function validateSetupTestInput(input: {
   provider: string;
   baseUrl?: string | undefined;

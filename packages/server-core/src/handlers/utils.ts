@@ -3,7 +3,7 @@ import type { Workspace } from '@orvik/shared/config/stored-config';
 import type { RpcRequestContext } from '@orvik/shared/protocol/rpc';
 import type { HandlerDeps } from './deps.ts';
 
-/** By id, or by name in any letter case. @contract */
+/** By id, or by name in any letter case. */
 export function getWorkspaceOrThrow(workspace: string): Workspace {
   const found = getWorkspaceByNameOrId(workspace);
   if (!found) throw new Error(`Workspace not found: ${workspace}`);
@@ -19,7 +19,7 @@ export function getCallerWorkspaceId(
   return windowManager?.getWorkspaceForWindow(webContentsId) ?? null;
 }
 
-/** A name under which a file can be created on any system. @contract */
+/** A name under which a file can be created on any system. */
 export function sanitizeFilename(name: string): string {
   const safe = name
     .replace(/[/\\<>:"|?*]/g, '_')

@@ -37,7 +37,6 @@ export function findFirstUsableGitBashPath(candidates: readonly (string | undefi
   return null;
 }
 
-/** @contract */
 export function resolveBundledPortableGit(candidateRoots: readonly (string | undefined)[]): BundledPortableGit | null {
   for (const candidate of candidateRoots) {
     if (!candidate) continue;
@@ -50,7 +49,6 @@ export function resolveBundledPortableGit(candidateRoots: readonly (string | und
   return null;
 }
 
-/** @contract */
 export function checkVCRedistInstalled(
   host: Pick<NodeJS.Process, 'platform' | 'arch' | 'env'> = process,
 ): VCRedistCheck {

@@ -47,7 +47,6 @@ export async function requestClientOpenPath(
   }
 }
 
-/** @contract */
 export async function requestClientShowInFolder(server: Client, clientId: string, path: string): Promise<void> {
   await server.invokeClient(clientId, CLIENT_SHOW_IN_FOLDER, path);
 }
@@ -61,10 +60,7 @@ export async function requestClientConfirmDialog(
   return confirmAnswer.parse(await server.invokeClient(clientId, CLIENT_CONFIRM_DIALOG, spec));
 }
 
-/**
- * Lets the user pick files or folders. Waits as long as the user takes.
- * @contract
- */
+/** Lets the user pick files or folders. Waits as long as the user takes. */
 export async function requestClientOpenFileDialog(
   server: Client,
   clientId: string,

@@ -194,7 +194,6 @@ export function fromBedrockNativeId(id: string): string {
   return bedrockToBareId(normalizeDeprecatedModelId(id));
 }
 
-/** @contract */
 export function deriveBedrockRegionPrefix(awsRegion?: string): 'eu' | 'us' {
   return awsRegion?.startsWith('eu-') ? 'eu' : 'us';
 }

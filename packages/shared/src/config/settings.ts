@@ -38,27 +38,22 @@ export function setNotificationsEnabled(enabled: boolean): void {
   storeSetting('notificationsEnabled', enabled);
 }
 
-/** @contract */
 export function getAutoCapitalisation(): boolean {
   return settingOrDefault('autoCapitalisation');
 }
 
-/** @contract */
 export function setAutoCapitalisation(enabled: boolean): void {
   storeSetting('autoCapitalisation', enabled);
 }
 
-/** @contract */
 export function getSendMessageKey(): SendMessageKey {
   return settingOrDefault('sendMessageKey');
 }
 
-/** @contract */
 export function setSendMessageKey(key: SendMessageKey): void {
   storeSetting('sendMessageKey', key);
 }
 
-/** @contract */
 export function getSpellCheck(): boolean {
   return settingOrDefault('spellCheck');
 }
@@ -67,12 +62,10 @@ export function setSpellCheck(enabled: boolean): void {
   storeSetting('spellCheck', enabled);
 }
 
-/** @contract */
 export function getKeepAwakeWhileRunning(): boolean {
   return settingOrDefault('keepAwakeWhileRunning');
 }
 
-/** @contract */
 export function setKeepAwakeWhileRunning(enabled: boolean): void {
   storeSetting('keepAwakeWhileRunning', enabled);
 }
@@ -109,7 +102,6 @@ export function onBrowserToolSwitched(listener: () => void): void {
   dropToolLists = listener;
 }
 
-/** @contract */
 export function setBrowserToolEnabled(enabled: boolean): void {
   if (storeSetting('browserToolEnabled', enabled)) dropToolLists?.();
 }
@@ -119,17 +111,14 @@ export function getRichToolDescriptions(): boolean {
   return stored === undefined ? true : stored;
 }
 
-/** @contract */
 export function setRichToolDescriptions(enabled: boolean): void {
   storeSetting('richToolDescriptions', enabled);
 }
 
-/** @contract */
 export function getExtendedPromptCache(): boolean {
   return loadStoredConfig()?.extendedPromptCache ?? false;
 }
 
-/** @contract */
 export function setExtendedPromptCache(enabled: boolean): void {
   storeSetting('extendedPromptCache', enabled);
 }
@@ -138,7 +127,6 @@ export function getEnable1MContext(): boolean {
   return loadStoredConfig()?.enable1MContext === true;
 }
 
-/** @contract */
 export function setEnable1MContext(enabled: boolean): void {
   storeSetting('enable1MContext', enabled);
 }
@@ -147,7 +135,6 @@ export function getRtkEnabled(): boolean {
   return loadStoredConfig()?.rtkEnabled === true;
 }
 
-/** @contract */
 export function setRtkEnabled(enabled: boolean): void {
   storeSetting('rtkEnabled', enabled);
 }
@@ -159,12 +146,10 @@ export function getRtkExcludeCommands(): string[] {
   return stored.flatMap((command) => (typeof command === 'string' && command.trim() ? [command.trim()] : []));
 }
 
-/** @contract */
 export function isSetupDeferred(): boolean {
   return loadStoredConfig()?.setupDeferred === true;
 }
 
-/** @contract */
 export function setSetupDeferred(deferred: boolean): void {
   updateStoredConfig((config) => {
     if (deferred) config.setupDeferred = true;
@@ -172,17 +157,14 @@ export function setSetupDeferred(deferred: boolean): void {
   });
 }
 
-/** @contract */
 export function getDismissedUpdateVersion(): string | null {
   return loadStoredConfig()?.dismissedUpdateVersion ?? null;
 }
 
-/** @contract */
 export function setDismissedUpdateVersion(version: string): void {
   storeSetting('dismissedUpdateVersion', version);
 }
 
-/** @contract */
 export function clearDismissedUpdateVersion(): void {
   updateStoredConfig((config) => {
     delete config.dismissedUpdateVersion;
@@ -193,17 +175,13 @@ export function getGitBashPath(): string | undefined {
   return loadStoredConfig()?.gitBashPath;
 }
 
-/**
- * False when there is no configuration to keep the path in.
- * @contract
- */
+/** False when there is no configuration to keep the path in. */
 export function setGitBashPath(path: string): boolean {
   const saved = storeSetting('gitBashPath', path);
   if (!saved) console.warn('[storage] Failed to persist Git Bash path: config could not be loaded');
   return saved;
 }
 
-/** @contract */
 export function clearGitBashPath(): void {
   updateStoredConfig((config) => {
     if (!config.gitBashPath) return false;

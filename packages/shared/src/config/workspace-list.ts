@@ -61,10 +61,7 @@ export function getActiveWorkspace(): Workspace | null {
   return active ? withoutRemoteToken(active) : null;
 }
 
-/**
- * Does nothing for an id that is not listed.
- * @contract
- */
+/** Does nothing for an id that is not listed. */
 export function setActiveWorkspace(workspaceId: string): void {
   updateStoredConfig((config) => {
     if (!config.workspaces.some((entry) => entry.id === workspaceId)) return false;

@@ -1,7 +1,4 @@
-/**
- * What a route of a window begins with. A link of the application that begins with one of them opens that route.
- * @contract
- */
+/** What a route of a window begins with. A link of the application that begins with one of them opens that route. */
 export const ROUTE_HEADS = [
   'allSessions',
   'flagged',

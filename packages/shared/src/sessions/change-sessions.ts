@@ -24,7 +24,6 @@ export async function changeSessions(workspaceRootPath: string, change: SessionC
   return count;
 }
 
-/** @contract */
 export function unbindProjectFromSessions(workspaceRootPath: string, projectId: string): Promise<number> {
   return changeSessions(workspaceRootPath, (session) =>
     session.projectId === projectId ? { projectId: undefined } : undefined,

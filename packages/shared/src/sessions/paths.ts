@@ -43,7 +43,6 @@ export function ensureSessionDir(workspaceRootPath: string, sessionId: string): 
   return folder;
 }
 
-/** @contract */
 export function ensureAttachmentsDir(workspaceRootPath: string, sessionId: string): string {
   return ensureFolder(getSessionAttachmentsPath(workspaceRootPath, sessionId));
 }
