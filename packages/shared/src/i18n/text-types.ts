@@ -1208,6 +1208,7 @@ export interface Texts {
   'shortcuts.action.clearSelection': null;
   'shortcuts.action.cyclePermissionMode': null;
   'shortcuts.action.installUpdate': null;
+  'shortcuts.action.interrupt': null;
   'shortcuts.action.keyboardShortcuts': null;
   'shortcuts.action.newChat': null;
   'shortcuts.action.newWindow': null;
