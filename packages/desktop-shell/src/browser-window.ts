@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
-import { BrowserGoneError, type DevToolsSession } from './devtools.ts';
+import { BrowserGoneError, DevToolsError, type DevToolsSession } from './devtools.ts';
 import { Emitter } from './emitter.ts';
 import { composeDialogCall, composeWatchScript, type PageEvent, SHELL_BINDING, SHELL_WORLD } from './page-scripts.ts';
 import type {
@@ -130,7 +130,7 @@ export class BrowserWindow implements ShellWindow, WindowListener {
       try {
         return await session.evaluate(composeDialogCall(name, argument), world);
       } catch (error) {
-        if (this.#shellWorld !== world) return undefined;
+        if (error instanceof DevToolsError) return undefined;
         throw error;
       }
     });
@@ -156,8 +156,8 @@ export class BrowserWindow implements ShellWindow, WindowListener {
       const current = (await readBounds(page)).windowState ?? 'normal';
       if (current === state) return;
       // The browser changes between the other states only by way of the normal one.
-      if (current !== 'normal') await writeBounds(page, { windowState: 'normal' });
-      if (state !== 'normal') await writeBounds(page, { windowState: state });
+      if (current !== 'normal') await changeState(page, 'normal');
+      if (state !== 'normal') await changeState(page, state);
     });
   }
 
@@ -244,10 +244,6 @@ export class BrowserWindow implements ShellWindow, WindowListener {
     this.#sizeTimer = setTimeout(() => this.#start((page) => writeBounds(page, size)), 300);
   }
 
-  tellRefusedWindow(url: string): void {
-    this.#events.emit('newWindowRefused', url);
-  }
-
   tellClosed(): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
@@ -284,11 +280,10 @@ export class BrowserWindow implements ShellWindow, WindowListener {
       session.send('Runtime.enable'),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
-    if (this.#zoom !== 1) await browser.setZoom(page.tabId, this.#zoom);
     return page;
   }
 
-  #listen({ session, targetId }: WindowPage): void {
+  #listen({ browser, session, targetId, tabId }: WindowPage): void {
     session.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.auxData?.frameId !== targetId) return;
       if (context.auxData.isDefault) this.#pageWorld = context.id;
@@ -306,6 +301,10 @@ export class BrowserWindow implements ShellWindow, WindowListener {
       }
     });
 
+    // The browser forgets it with each page, now and then only after it told of the new one.
+    const restoreZoom = () => {
+      if (this.#zoom !== 1) this.#start(() => browser.setZoom(tabId, this.#zoom));
+    };
     session.on('Page.frameRequestedNavigation', ({ frameId }) => {
       if (frameId === targetId) this.#isLeaving = true;
     });
@@ -320,6 +319,7 @@ export class BrowserWindow implements ShellWindow, WindowListener {
       this.#isLeaving = false;
       if (frame.url === 'data:text/html,') return;
       this.#hasDocument = true;
+      restoreZoom();
       if (!frame.unreachableUrl) this.#url = frame.url + (frame.urlFragment ?? '');
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -330,6 +330,7 @@ export class BrowserWindow implements ShellWindow, WindowListener {
     });
     session.on('Page.loadEventFired', () => {
       if (!this.#hasDocument) return;
+      restoreZoom();
       // The browser lets a page ask before it closes only after the user has touched it.
       this.#start(() => session.send('Runtime.evaluate', { expression: '0', userGesture: true }));
       // A hidden page does not paint.
@@ -339,6 +340,8 @@ export class BrowserWindow implements ShellWindow, WindowListener {
       this.#loaded.resolve();
       this.#events.emit('loaded');
     });
+    // The browser closes it right away.
+    session.on('Page.windowOpen', ({ url }) => this.#events.emit('newWindowRefused', url));
     session.on('Inspector.targetCrashed', () => this.#fail('The page crashed'));
 
     session.on('Page.javascriptDialogOpening', ({ type }) => {
@@ -353,6 +356,7 @@ export class BrowserWindow implements ShellWindow, WindowListener {
 
   #onPageEvent(event: PageEvent): void {
     if (event[0] === 'shortcut') this.#events.emit('shortcut', event[1]);
+    else if (event[0] === 'focus') this.#start(async ({ browser, windowId }) => browser.tellFocused(windowId));
     else if (event[0] === 'dark') this.#context.onDark(event[1]);
     else if (event[0] === 'window') this.#events.emit('newWindowRefused', event[1]);
     else if (event[0] === 'inspect') this.#start(() => this.toggleInspector());
@@ -482,6 +486,15 @@ async function readBounds({ browser, windowId }: WindowPage): Promise<Protocol.B
 
 async function writeBounds({ browser, windowId }: WindowPage, bounds: Protocol.Browser.Bounds): Promise<void> {
   await browser.root.send('Browser.setWindowBounds', { windowId, bounds });
+}
+
+/** Asks the window manager, and waits until it has done so; there may be none. */
+async function changeState(page: WindowPage, windowState: WindowState): Promise<void> {
+  await writeBounds(page, { windowState });
+  for (let attempt = 0; attempt < 50; attempt++) {
+    if ((await readBounds(page)).windowState === windowState) return;
+    await delay(20);
+  }
 }
 
 function parseColor(color: string): Protocol.DOM.RGBA {

@@ -69,7 +69,7 @@ export class DevToolsPipe {
     }
     const answer = this.#waiting.get(message.id);
     this.#waiting.delete(message.id);
-    if (message.error) answer?.reject(new Error(`${answer.method}: ${message.error.message}`));
+    if (message.error) answer?.reject(new DevToolsError(`${answer.method}: ${message.error.message}`));
     else answer?.resolve(message.result);
   }
 
@@ -121,8 +121,11 @@ export class DevToolsSession {
   }
 }
 
-/** The browser, the page or the connection ended before the answer. */
-export class BrowserGoneError extends Error {
+/** The browser could not do what it was told; mostly because the page is gone. */
+export class DevToolsError extends Error {}
+
+/** The browser itself ended before the answer. */
+export class BrowserGoneError extends DevToolsError {
   constructor(method: string) {
     super(`The browser is gone: ${method}`);
   }

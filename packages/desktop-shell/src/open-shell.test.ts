@@ -1,15 +1,19 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { startDisplay, type VirtualDisplay } from '@orvik/testkit/display';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
-import { findBrowser } from './find-browser.ts';
 import { openShell } from './open-shell.ts';
 import type { ShellHost, ShellWindow, WindowOptions } from './shell-host.ts';
 
 let display: VirtualDisplay;
 let shell: ShellHost;
+/** One pixel. */
+const PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
 const folder = mkdtempSync(join(tmpdir(), 'orvik-shell-'));
 
 beforeAll(async () => {
@@ -21,10 +25,9 @@ beforeAll(async () => {
   const opened = await openShell({ name: 'Trial', id: 'orvik-trial', command: ['true'] });
   if (!opened) throw new Error('Another instance runs');
   shell = opened;
-  const picture = readFileSync(join(import.meta.dirname, '../../../apps/desktop/resources/icon.png'), { flag: 'r' });
   shell.serveImages('thumbnail', async (url) =>
     url.endsWith('/there.png')
-      ? { status: 200, headers: { 'Content-Type': 'image/png' }, body: picture }
+      ? { status: 200, headers: { 'Content-Type': 'image/png' }, body: PICTURE }
       : { status: 404 },
   );
 });
@@ -50,6 +53,7 @@ async function open(body: string, options: Partial<WindowOptions> = {}): Promise
     ...options,
   });
   await window.load(write(body));
+  await vi.waitFor(() => expect(shell.focusedWindow).toBe(window));
   return window;
 }
 
@@ -66,10 +70,8 @@ it('opens windows with a place, a title and the focus of their own', async () =>
   expect(await first.evaluate('document.title')).toBe('First');
   first.setTitle('Renamed');
   await vi.waitFor(async () => expect(await first.evaluate('document.title')).toBe('Renamed'));
-  await vi.waitFor(() => expect(shell.focusedWindow).toBe(first));
 
   const second = await open('', { position: { x: 9000, y: 9000 } });
-  await vi.waitFor(() => expect(shell.focusedWindow).toBe(second));
   expect(first.isFocused).toBe(false);
   expect((await second.getBounds()).x).toBeLessThan(1600);
 
@@ -95,7 +97,6 @@ it('asks before a window closes, but not before its page is loaded again', async
     requests.push(key);
     if (!mayClose) request.refuse();
   });
-  await vi.waitFor(() => expect(window.isFocused).toBe(true));
   await display.press('alt+F4');
   await vi.waitFor(() => expect(requests).toEqual(['']));
   await display.press('ctrl+w');
@@ -139,7 +140,8 @@ it('keeps foreign pages and further browser windows out', async () => {
 });
 
 it('runs the edit commands in the page', async () => {
-  const window = await open('<input autofocus value="word">');
+  const window = await open('<input value="word">');
+  await window.evaluate('document.querySelector("input").focus()');
   const value = () => window.evaluate('document.querySelector("input").value');
   const steps = [
     ['selectAll', 'word'],
@@ -160,7 +162,7 @@ it('zooms one window alone', async () => {
   await first.setZoom(2);
   await vi.waitFor(async () => expect(await first.evaluate('devicePixelRatio')).toBe(2));
   await first.reload();
-  expect(await first.evaluate('devicePixelRatio')).toBe(2);
+  await vi.waitFor(async () => expect(await first.evaluate('devicePixelRatio')).toBe(2));
   expect(await second.evaluate('devicePixelRatio')).toBe(1);
 });
 
@@ -184,13 +186,12 @@ it("shows images of the application's own scheme", async () => {
       image.onerror = () => resolve('none');
       image.src = 'thumbnail://file/${name}';
     })`);
-  expect(await width('there.png')).toBeGreaterThan(0);
+  expect(await width('there.png')).toBe(1);
   expect(await width('missing.png')).toBe('none');
 });
 
 it('asks in the page where the desktop has no dialogs', async () => {
   const window = await open('');
-  await vi.waitFor(() => expect(window.isFocused).toBe(true));
   const question = { buttons: ['Keep', 'Delete'], defaultId: 1, cancelId: 0, message: 'Delete it?' };
   for (const [key, response] of [
     ['Return', 1],
@@ -209,11 +210,11 @@ it('asks in the page where the desktop has no dialogs', async () => {
   const start = join(folder, 'start');
   mkdirSync(join(start, 'inner'), { recursive: true });
   writeFileSync(join(start, 'page.pdf'), '');
-  vi.stubEnv('ORVIK_BROWSER', findBrowser() ?? '');
+  const path = process.env.PATH;
   vi.stubEnv('PATH', '');
   const saved = shell.showSaveDialog(window, { defaultPath: join(start, 'page.pdf') });
   const chosen = shell.showOpenDialog(null, {});
-  vi.unstubAllEnvs();
+  vi.stubEnv('PATH', path);
   expect(await chosen).toEqual({ canceled: true, filePaths: [] });
   await settle(window);
   await display.press('Return');

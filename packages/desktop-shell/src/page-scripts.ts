@@ -11,6 +11,7 @@ export const SHELL_BINDING = 'orvikShellTell';
 export type PageEvent =
   | ['shortcut', key: KeyPress]
   | ['navigate', url: string, type: 'push' | 'replace' | 'reload' | 'traverse']
+  | ['focus']
   | ['dark', isDark: boolean]
   | ['window', url: string]
   | ['inspect'];

@@ -11,8 +11,6 @@ export interface WindowListener {
   /** No window of the browser seems to have the focus. */
   tellNoneFocused(): void;
   tellSize(width: number, height: number): void;
-  /** A link of its page would have opened another window. */
-  tellRefusedWindow(url: string): void;
   /** The window is gone, for whatever reason. */
   tellClosed(): void;
 }
@@ -62,7 +60,6 @@ export class WindowBrowser {
   readonly #helper: DevToolsSession;
   readonly #windows = new Map<number, OpenWindow>();
   readonly #inspectors = new Map<string, string>();
-  #focusedId = NO_WINDOW;
   /** Settles when every window that is being opened is in `#windows`. */
   #opening: Promise<unknown> = Promise.resolve();
 
@@ -166,8 +163,6 @@ export class WindowBrowser {
     });
     const [windowId, tabId] = result as [number, number];
     this.#windows.set(windowId, { listener, tabId, attached: Promise.withResolvers() });
-    // It may have got the focus before it was known.
-    if (this.#focusedId === windowId) this.#onFocus(windowId);
     return windowId;
   }
 
@@ -193,7 +188,7 @@ export class WindowBrowser {
       const [event, id, width, height]: [event: 'focus' | 'size', ...numbers: [number, number, number]] =
         JSON.parse(payload);
       if (event === 'size') this.#windows.get(id)?.listener.tellSize(width, height);
-      else this.#onFocus(id);
+      else this.tellFocused(id);
     });
     await this.#helper.send('Runtime.enable');
     await this.#helper.send('Runtime.addBinding', { name: HELPER_BINDING });
@@ -232,24 +227,23 @@ export class WindowBrowser {
       window.attached.resolve({ session, targetId });
       return windowId;
     }
-    await this.root.send('Target.closeTarget', { targetId });
-    if (openerId) await this.#tellOpener(openerId, url);
+    // It shares its process with the page that opened it: both wait until it goes on, which it then does to nowhere.
+    await Promise.all([
+      session.send('Fetch.enable'),
+      session.send('Runtime.runIfWaitingForDebugger'),
+      this.root.send('Target.closeTarget', { targetId }),
+    ]);
     return null;
   }
 
-  #onFocus(focusedId: number): void {
-    this.#focusedId = focusedId;
+  /** Called for a page that noticed it, too: the browser's own notice can come before the window is known. */
+  tellFocused(focusedId: number): void {
     // The one that loses the focus hears it first.
     for (const [id, { listener }] of this.#windows) {
       if (focusedId === NO_WINDOW) listener.tellNoneFocused();
       else if (id !== focusedId) listener.tellFocus(false);
     }
     this.#windows.get(focusedId)?.listener.tellFocus(true);
-  }
-
-  async #tellOpener(openerId: string, url: string): Promise<void> {
-    const { windowId } = await this.root.send('Browser.getWindowForTarget', { targetId: openerId });
-    this.#windows.get(windowId)?.listener.tellRefusedWindow(url);
   }
 
   #tellClosed(windowId: number): void {

@@ -71,6 +71,9 @@ function watchPage(settings) {
     tell('navigate', event.destination.url, event.navigationType);
   });
 
+  window.addEventListener('focus', () => tell('focus'));
+  if (document.hasFocus()) tell('focus');
+
   const dark = matchMedia('(prefers-color-scheme: dark)');
   dark.addEventListener('change', () => tell('dark', dark.matches));
   tell('dark', dark.matches);
