@@ -6,9 +6,9 @@ import { PowerManager } from './power.ts';
 
 test('keeps the display on exactly while sessions are at work and the user wants it', () => {
   const shell = new FakeShell({ userData: '', sessionData: '', cache: '', logs: '', crashDumps: '', documents: '' });
+  const power = new PowerManager(shell);
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
   setKeepAwakeWhileRunning(true);
-  const power = new PowerManager(shell);
   const steps: [() => void, string | undefined][] = [
     [() => power.onSessionStopped(), undefined],
     [() => power.onSessionStarted(), 'keepDisplayAwake'],

@@ -5,7 +5,8 @@ import { mainLog } from './logger.ts';
 /** Keeps the display on while a session is at work, if the user wants that. */
 export class PowerManager {
   readonly #shell: Pick<ShellHost, 'keepDisplayAwake'>;
-  #isWanted = getKeepAwakeWhileRunning();
+  /** The setting, read when it first matters: this may be the very first start. */
+  #isWanted: boolean | undefined;
   #sessionsAtWork = 0;
   #awake: DisplayAwake | null = null;
 
@@ -35,10 +36,15 @@ export class PowerManager {
   }
 
   #update(): void {
-    const isNeeded = this.#isWanted && this.#sessionsAtWork > 0;
+    const isNeeded = this.#sessionsAtWork > 0 && this.#isSwitchedOn();
     if (isNeeded === (this.#awake !== null)) return;
     this.#awake?.stop();
     this.#awake = isNeeded ? this.#shell.keepDisplayAwake('An agent is working') : null;
     mainLog.info(`[power] ${isNeeded ? 'Keeping the display on' : 'Letting the display sleep'}`);
+  }
+
+  #isSwitchedOn(): boolean {
+    this.#isWanted ??= getKeepAwakeWhileRunning();
+    return this.#isWanted;
   }
 }
