@@ -21,7 +21,6 @@ import type {
 
 /**
  * A shell without a desktop, for tests: it notes what it is asked to do, and `emit` plays the user.
- * @contract
  */
 export class FakeShell implements ShellHost {
   readonly platform: NodeJS.Platform;

@@ -43,7 +43,6 @@ const log = createLogger('shell');
 /**
  * Opens the desktop for the application. Null when it runs already: that instance has got this launch, and this process
  * has nothing left to do.
- * @contract
  */
 export async function openShell(options: ShellOptions): Promise<ShellHost | null> {
   const folders = resolveFolders(options);
