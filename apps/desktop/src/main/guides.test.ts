@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { ensureConfigDir } from '@orvik/shared/config/storage';
 import {
   validateLabelsContent,
   validatePermissionsContent,
@@ -8,6 +9,7 @@ import {
   validateThemeOverrideContent,
   validateToolIconsContent,
 } from '@orvik/shared/config/validators';
+import { getSystemPrompt } from '@orvik/shared/prompts/system';
 import mermaid from 'mermaid';
 import { expect, test } from 'vitest';
 
@@ -20,6 +22,12 @@ const validators: Record<string, typeof validateStatusesContent> = {
   'themes.md': (text) => ('name' in JSON.parse(text) ? validateThemeContent : validateThemeOverrideContent)(text),
   'tool-icons.md': validateToolIconsContent,
 };
+
+test('agents are told of every guide', async () => {
+  ensureConfigDir();
+  const prompt = await getSystemPrompt({});
+  expect(readdirSync(GUIDES).filter((guide) => !prompt.includes(`| \`~/.orvik-agent/docs/${guide}\` |`))).toEqual([]);
+});
 
 const examples = readdirSync(GUIDES).flatMap((guide) => {
   const blocks = readFileSync(join(GUIDES, guide), 'utf8').matchAll(/^```(\w+)\n(.*?)^```$/gms);
