@@ -1,5 +1,6 @@
 import { bootstrapServer, type ServerInstance } from '@orvik/server-core/bootstrap/server';
 import { createHeadlessPlatform } from '@orvik/server-core/runtime/headless-platform';
+import { createNetworkProxy } from '../network-proxy.ts';
 import { createPorts } from '../ports.ts';
 import { readServerSettings } from './server-settings.ts';
 import { sessionManagerFactory } from './session-manager.ts';
@@ -23,6 +24,7 @@ export async function startHeadless(): Promise<void> {
 
 async function startServer(): Promise<ServerInstance> {
   const platform = createHeadlessPlatform();
+  await createNetworkProxy(null).apply();
   const { storedToken, rpcHost, rpcPort, tls } = await readServerSettings(platform.logger);
   const ports = createPorts();
   return bootstrapServer({
