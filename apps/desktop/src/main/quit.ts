@@ -9,6 +9,8 @@ export class ApplicationEnd {
   readonly #shell: ShellHost;
   /** Set as soon as there are any. */
   windows: WindowManager | undefined;
+  /** What is half started can't be ended yet. */
+  starting: Promise<void> | undefined;
   /** The application comes back at once. */
   isRelaunch = false;
   readonly #running = new AsyncDisposableStack();
@@ -87,6 +89,7 @@ export class ApplicationEnd {
 
   async #cleanUpOnce(): Promise<void> {
     await this.windows?.closeAll();
+    await Promise.allSettled([this.starting]);
     await this.#running.disposeAsync();
   }
 

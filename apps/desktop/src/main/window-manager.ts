@@ -159,6 +159,7 @@ export class WindowManager implements WindowDirectory {
     const wasThere = !window.isLoading && this.clients.get(window.id) !== undefined;
     if (wasThere) return;
     await this.whenOpened(window);
+    if (window.isDestroyed) return;
     await this.clients.waitFor(window.id, CLIENT_WAIT_MS);
     // The page connects before its first view is up.
     await delay(100);

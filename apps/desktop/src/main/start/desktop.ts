@@ -28,7 +28,7 @@ import {
 } from '../quenlow-isolation.ts';
 import { ApplicationEnd } from '../quit.ts';
 import { serveThumbnails } from '../thumbnail.ts';
-import { WindowManager } from '../window-manager.ts';
+import { WindowManager, type WindowManagerOptions } from '../window-manager.ts';
 import { openFirstWindows } from './first-windows.ts';
 import { Launches } from './launches.ts';
 import { type DesktopServerOptions, startEmbeddedServer, startWindowServer } from './servers.ts';
@@ -50,22 +50,38 @@ export async function startDesktop(folders: Partial<ShellFolders> | undefined): 
     folders,
   });
   if (!shell) return;
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => shell.quit());
+  await runDesktop(shell, { appName, pages: PAGES });
+}
 
+export interface DesktopOptions {
+  /** As people read it. */
+  appName: string;
+  pages: WindowManagerOptions['files'];
+}
+
+/** Everything between the opened desktop and the first windows. A failure ends the application, not this function. */
+export async function runDesktop(shell: ShellHost, options: DesktopOptions): Promise<void> {
   const end = new ApplicationEnd(shell);
   const launches = new Launches(shell, end);
   shell.on('lastWindowClosed', () => {
     if (shell.platform !== 'darwin') void end.quit();
   });
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void end.quit());
   try {
-    await start(shell, appName, end, launches);
+    end.starting = start(shell, options, end, launches);
+    await end.starting;
   } catch (error) {
     // What is being ended may well fail.
     if (!end.isUnderWay) await end.fail(error);
   }
 }
 
-async function start(shell: ShellHost, appName: string, end: ApplicationEnd, launches: Launches): Promise<void> {
+async function start(
+  shell: ShellHost,
+  { appName, pages }: DesktopOptions,
+  end: ApplicationEnd,
+  launches: Launches,
+): Promise<void> {
   const environment = takeBridgeEnvironment();
   // Settings have their defaults there.
   ensureConfigDir();
@@ -74,7 +90,7 @@ async function start(shell: ShellHost, appName: string, end: ApplicationEnd, lau
   const networkProxy = createNetworkProxy(shell);
   await networkProxy.apply();
 
-  const windows = new WindowManager({ shell, appName, files: PAGES });
+  const windows = new WindowManager({ shell, appName, files: pages });
   end.windows = windows;
   const { push } = windows;
   const updater = new AutoUpdater({
