@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { createHash, createPublicKey, type KeyObject, verify } from 'node:crypto';
+import { createHash, createPublicKey, verify } from 'node:crypto';
 import { once } from 'node:events';
 import { createReadStream, createWriteStream, existsSync } from 'node:fs';
 import { chmod, mkdir, rename, rm } from 'node:fs/promises';
@@ -33,6 +33,9 @@ const releaseSchema = z.object({
   sha256: z.string(),
 });
 
+/** Below the 30 seconds that a window waits for the answer to a check. */
+const FEED_TIMEOUT_MS = 20_000;
+
 /** `release` is the JSON text of a release, `signature` that text's Ed25519 signature in Base64. */
 const feedSchema = z.object({ release: z.string(), signature: z.base64() });
 
@@ -51,20 +54,21 @@ export interface SignedFileFeedOptions {
  */
 export class SignedFileFeed implements UpdateFeed {
   readonly #url: string;
-  readonly #key: KeyObject;
+  readonly #publicKey: string;
   readonly #folder: string;
 
   constructor({ url, publicKey, folder }: SignedFileFeedOptions) {
     this.#url = url;
-    this.#key = createPublicKey({ key: Buffer.from(publicKey, 'base64'), format: 'der', type: 'spki' });
+    this.#publicKey = publicKey;
     this.#folder = folder;
   }
 
   async getLatest(): Promise<Release> {
-    const response = await fetch(this.#url, { cache: 'no-store', signal: AbortSignal.timeout(30_000) });
+    const response = await fetch(this.#url, { cache: 'no-store', signal: AbortSignal.timeout(FEED_TIMEOUT_MS) });
     if (!response.ok) throw new Error(`The update feed answered with status ${response.status}`);
     const { release, signature } = feedSchema.parse(await response.json());
-    if (!verify(null, Buffer.from(release), this.#key, Buffer.from(signature, 'base64'))) {
+    const key = createPublicKey({ key: Buffer.from(this.#publicKey, 'base64'), format: 'der', type: 'spki' });
+    if (!verify(null, Buffer.from(release), key, Buffer.from(signature, 'base64'))) {
       throw new Error('The update feed has no valid signature');
     }
     return releaseSchema.parse(JSON.parse(release));
