@@ -1,6 +1,7 @@
 import type { AgentEvent } from '../agent/backend/events.ts';
 import type { AgentError } from '../agent/errors.ts';
 import type { ContextUsageSnapshot } from '../agent/usage.ts';
+import type { KanbanColumn } from '../sessions/types.ts';
 import type {
   Annotation,
   Message,
@@ -158,7 +159,7 @@ type SessionMetadataEvent =
 
 /** Only the fields that changed; null stands for a removed value. */
 interface SessionMetadataChanges {
-  kanbanColumn?: string | null | undefined;
+  kanbanColumn?: KanbanColumn | null | undefined;
   taskNodeCount?: number | null | undefined;
   taskDraft?: boolean | null | undefined;
   taskSlug?: string | null | undefined;

@@ -1,21 +1,23 @@
 import type { PermissionRequest, SourceAuthRequest } from '@orvik/shared/protocol/messages';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
-import type { SessionMeta, WindowSession } from './types.ts';
+import type { SessionMeta, SessionOptions, WindowSession } from './types.ts';
 
 // Maps and sets are replaced, never changed in place.
 
 /** By session id; null until the window has learnt of the session. Remove a deleted session's atom. */
 export const sessionAtomFamily = atomFamily((_sessionId: string) => atom<WindowSession | null>(null));
 
-/** By session id, in the server's order. @contract */
+/** By session id, in the server's order; without background sessions, which no list shows. */
 export const sessionMetaMapAtom = atom<ReadonlyMap<string, SessionMeta>>(new Map());
 
-/** Sessions whose messages came from the server. @contract */
+/** Sessions whose messages came from the server. */
 export const loadedSessionIdsAtom = atom<ReadonlySet<string>>(new Set<string>());
 
-/** What a session's agent waits for, oldest first. @contract */
+/** What a session's agent waits for, oldest first. */
 export const permissionRequestsAtomFamily = atomFamily((_sessionId: string) => atom<readonly PermissionRequest[]>([]));
 
-/** @contract */
 export const authRequestsAtomFamily = atomFamily((_sessionId: string) => atom<readonly SourceAuthRequest[]>([]));
+
+/** By session id; `useSessionOptions` reads them. */
+export const sessionOptionsAtom = atom<ReadonlyMap<string, SessionOptions>>(new Map());

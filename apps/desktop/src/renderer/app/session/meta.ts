@@ -1,19 +1,19 @@
-import type { SessionMeta, WindowMessage, WindowSession } from './types.ts';
+import { findLastFinalMessageId } from './transcript.ts';
+import type { SessionMeta, WindowSession } from './types.ts';
 
 export function toSessionMeta(session: WindowSession): SessionMeta {
   const { messages, sessionFolderPath, supportsBranching, workspaceName, thinkingLevel, currentStatus, ...meta } =
     session;
-  const lastFinalMessageId = session.lastFinalMessageId ?? findLastFinalMessageId(messages);
   return {
     ...meta,
-    ...(lastFinalMessageId !== undefined && { lastFinalMessageId }),
+    lastFinalMessageId: session.lastFinalMessageId ?? findLastFinalMessageId(messages),
     messageCount: Math.max(session.messageCount ?? 0, messages.length),
     isAsyncOperationOngoing: session.isAsyncOperationOngoing ?? session.isRegeneratingTitle,
   };
 }
 
-/** Of the last answer; what the agent says between tool calls is none. */
-export function findLastFinalMessageId(messages: readonly WindowMessage[]): string | undefined {
-  return messages.findLast((message) => message.role === 'assistant' && !message.isIntermediate && !message.isStreaming)
-    ?.id;
+export function isSameMeta(a: SessionMeta, b: SessionMeta): boolean {
+  const fields = new Map(Object.entries(a));
+  const others = Object.entries(b);
+  return others.length === fields.size && others.every(([name, value]) => fields.get(name) === value);
 }

@@ -1,8 +1,9 @@
+import type { Getter, Setter } from 'jotai';
 import { useMemo } from 'react';
+import { sessionOptionsAtom } from './atoms.ts';
 import { useAppShell } from './shell-context.ts';
-import type { SessionOptions } from './types.ts';
+import type { SessionOptions, WindowSession } from './types.ts';
 
-/** @contract */
 export const DEFAULT_SESSION_OPTIONS: SessionOptions = { permissionMode: 'ask' };
 
 export interface SessionOptionsAccess {
@@ -28,4 +29,21 @@ export function useSessionOptions(sessionId: string): SessionOptionsAccess {
       isSafeModeActive: options.permissionMode === 'safe',
     };
   }, [options, onChange, sessionId]);
+}
+
+export function toSessionOptions({ permissionMode, thinkingLevel }: WindowSession): SessionOptions {
+  return { permissionMode: permissionMode ?? DEFAULT_SESSION_OPTIONS.permissionMode, thinkingLevel };
+}
+
+export function storeSessionOptions(
+  get: Getter,
+  set: Setter,
+  sessionId: string,
+  change: Partial<SessionOptions>,
+): void {
+  const all = get(sessionOptionsAtom);
+  set(
+    sessionOptionsAtom,
+    new Map(all).set(sessionId, { ...(all.get(sessionId) ?? DEFAULT_SESSION_OPTIONS), ...change }),
+  );
 }

@@ -14,6 +14,8 @@ export interface WindowSession extends Omit<Session, 'messages'> {
 }
 
 export interface WindowMessage extends Message {
+  /** Id in the server's transcript, where the message had one of the window's own before. */
+  serverId?: string | undefined;
   errorActions?: ErrorAction[] | undefined;
   /** The call goes on after its turn; `taskId` or `shellId` names it. */
   isBackground?: boolean | undefined;
