@@ -1,6 +1,7 @@
 import { cx } from 'class-variance-authority';
 import { Dialog as Radix } from 'radix-ui';
 import type { ComponentProps, ReactNode } from 'react';
+import { useReturnFocus } from '../focus/return-focus.ts';
 import { useT } from '../i18n.ts';
 import { useRadixLayer } from '../layers/use-layer.ts';
 import { Button } from './Button.tsx';
@@ -25,6 +26,7 @@ export interface DialogProps {
 export function Dialog(props: DialogProps) {
   const { open, onOpenChange, title, icon, footer, isWide, className, onOpenAutoFocus, children } = props;
   const onEscapeKeyDown = useRadixLayer(open, () => onOpenChange(false), 'radix-dialog');
+  const onCloseAutoFocus = useReturnFocus(open);
   return (
     <Radix.Root open={open} onOpenChange={onOpenChange}>
       <Radix.Portal>
@@ -33,6 +35,7 @@ export function Dialog(props: DialogProps) {
             className={cx('dialog', isWide && 'dialog-wide', className)}
             aria-describedby={undefined}
             onEscapeKeyDown={onEscapeKeyDown}
+            onCloseAutoFocus={onCloseAutoFocus}
             {...(onOpenAutoFocus && { onOpenAutoFocus })}
           >
             <header data-slot="dialog-header">

@@ -1,4 +1,4 @@
-import { Command } from 'cmdk';
+import { Command, defaultFilter } from 'cmdk';
 import { Check } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useT } from '../i18n.ts';
@@ -37,7 +37,7 @@ export function PickerList(props: PickerListProps) {
   const { groups, selectedIds = [], onSelect, searchPlaceholder, emptyText, footer } = props;
   const t = useT();
   return (
-    <Command loop>
+    <Command loop filter={(_id, search, keywords = []) => defaultFilter(keywords.join(' '), search)}>
       <Command.Input className="menu-search" placeholder={searchPlaceholder ?? t('common.search')} />
       <div className="menu-rule" />
       <Command.List className="menu-list">

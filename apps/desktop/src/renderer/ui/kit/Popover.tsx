@@ -36,6 +36,11 @@ export function Popover(props: PopoverProps) {
           collisionPadding={8}
           aria-label={props['aria-label']}
           onEscapeKeyDown={onEscapeKeyDown}
+          onFocusOutside={(event) => {
+            // A dialog or menu that it opened lies above it.
+            if (event.target instanceof Element && event.target.closest('.scrim, .sheet, .menu'))
+              event.preventDefault();
+          }}
           {...(onOpenAutoFocus && { onOpenAutoFocus })}
           {...(onCloseAutoFocus && { onCloseAutoFocus })}
         >

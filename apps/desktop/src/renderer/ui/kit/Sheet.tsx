@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Drawer } from 'vaul';
+import { useReturnFocus } from '../focus/return-focus.ts';
 import { useRadixLayer } from '../layers/use-layer.ts';
 
 export interface SheetProps {
@@ -12,11 +13,17 @@ export interface SheetProps {
 /** Comes up from the lower edge of a narrow window, in place of a menu or popover. A swipe down closes it. */
 export function Sheet({ open, onOpenChange, title, children }: SheetProps) {
   const onEscapeKeyDown = useRadixLayer(open, () => onOpenChange(false), 'radix-dialog');
+  const onCloseAutoFocus = useReturnFocus(open);
   return (
     <Drawer.Root open={open} onOpenChange={onOpenChange}>
       <Drawer.Portal>
         <Drawer.Overlay className="scrim" />
-        <Drawer.Content className="sheet" aria-describedby={undefined} onEscapeKeyDown={onEscapeKeyDown}>
+        <Drawer.Content
+          className="sheet"
+          aria-describedby={undefined}
+          onEscapeKeyDown={onEscapeKeyDown}
+          onCloseAutoFocus={onCloseAutoFocus}
+        >
           <div className="sheet-handle" />
           <Drawer.Title>{title}</Drawer.Title>
           <div className="sheet-body">{children}</div>

@@ -14,6 +14,8 @@ import {
   TriangleAlert,
 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { useActionHandler } from '../hotkeys/HotkeyProvider.tsx';
+import { EntityIcon } from '../icons/EntityIcon.tsx';
 import { toast } from '../toast/toast.ts';
 import { Badge, ColorDot, Keys, LabelChip } from './Badge.tsx';
 import { Button, Chip, IconButton } from './Button.tsx';
@@ -38,6 +40,13 @@ const MODES = [
   { id: 'run', label: 'Execute', icon: <Repeat className="tone-accent" />, description: 'No prompts.' },
 ];
 
+/** An icon from a file that tries to be more. */
+const BAD_SVG = `<svg viewBox="0 0 24 24" class="fixed inset-0" style="position: fixed" onload="document.title = 'hacked'">
+  <script>document.title = 'hacked'</script><style>* { color: red }</style>
+  <foreignObject><iframe srcdoc="x"></iframe></foreignObject>
+  <path d="M4 4h16v16H4z" fill="currentColor" onclick="document.title = 'hacked'" />
+</svg>`;
+
 /** Every part of the kit in one place, to look at and to try. */
 export default function Kit() {
   const [theme, setTheme] = useState<'light' | 'dark' | 'system'>('light');
@@ -45,6 +54,7 @@ export default function Kit() {
   const [mode, setMode] = useState('ask');
   const [isFlagged, setFlagged] = useState(true);
   const [open, setOpen] = useState<'rename' | 'confirm' | 'sheet' | null>(null);
+  useActionHandler('chat.interrupt', () => toast.info('Interrupted'));
   const sessionMenu = (
     <>
       <SubMenu icon={<CircleDashed />} label="Status">
@@ -122,6 +132,14 @@ export default function Kit() {
         <Keys keys={['Ctrl', 'N']} />
         <LabelChip color="#2e7fd1">Imports</LabelChip>
         <ColorDot color="#c2571a" />
+        <EntityIcon
+          className="text-accent"
+          icon={{ kind: 'file', value: '', rawSvg: BAD_SVG }}
+          fallback={<Folder />}
+          alt="Own icon"
+        />
+        <EntityIcon icon={{ kind: 'emoji', value: '🐟' }} fallback={<Folder />} />
+        <EntityIcon icon={{ kind: 'fallback' }} fallback={<Folder />} />
         <span className="pill">Deletes data</span>
         <span className="mention">price-lists.xlsx</span>
         <Tabs

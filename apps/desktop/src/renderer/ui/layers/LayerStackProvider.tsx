@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
+import { trackFocus } from '../focus/return-focus.ts';
 import { LayerStack } from './layer-stack.ts';
 
 const LayerStackContext = createContext<LayerStack | null>(null);
@@ -23,6 +24,7 @@ export function LayerStackProvider({ children }: { children: ReactNode }) {
       if (current === stack) current = null;
     };
   }, [stack]);
+  useEffect(trackFocus, []);
   return <LayerStackContext value={stack}>{children}</LayerStackContext>;
 }
 
