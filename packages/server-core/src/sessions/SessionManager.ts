@@ -15,6 +15,7 @@ import { performCleanup } from './cleanup.ts';
 import type { PageThumbnailer, SessionCore } from './core.ts';
 import * as create from './create.ts';
 import { deleteSession } from './delete.ts';
+import { withStreamedText } from './delta-batcher.ts';
 import * as load from './load.ts';
 import { managedToSession } from './managed-session.ts';
 import * as metadata from './metadata.ts';
@@ -114,7 +115,7 @@ export class SessionManager {
     const session = this.#core.sessions.get(sessionId);
     if (!session) return null;
     await load.ensureMessagesLoaded(this.#core, session);
-    return managedToSession(session, { messages: session.messages });
+    return managedToSession(session, { messages: withStreamedText(this.#core, session) });
   }
   getSessionPath(sessionId: string): string | null {
     const session = this.#core.sessions.get(sessionId);

@@ -1,5 +1,7 @@
+import type { Message } from '@orvik/shared/protocol/messages';
 import { DELTA_BATCH_INTERVAL_MS } from './constants.ts';
 import type { SessionCore } from './core.ts';
+import type { ManagedSession } from './managed-session.ts';
 
 /**
  * Collects streamed text, so that windows get it in batches and not piece by piece. A batch goes out a fixed time after
@@ -26,6 +28,17 @@ export function flushDelta(core: SessionCore, sessionId: string, workspaceId: st
   if (!batch?.delta) return;
   core.pendingDeltas.delete(sessionId);
   core.sendEvent({ type: 'text_delta', sessionId, ...batch }, workspaceId);
+}
+
+/** The transcript for a window that comes to a running answer: it ends with what has streamed so far. */
+export function withStreamedText(core: SessionCore, session: ManagedSession): Message[] {
+  const { id, messages, streamingText: content, streamingTurnId: turnId } = session;
+  if (!content) return messages;
+  // What follows must begin where this text ends.
+  flushDelta(core, id, session.workspace.id);
+  const timestamp = core.monotonic();
+  const state = { isStreaming: true, isPending: true };
+  return [...messages, { id: `streaming-${timestamp}`, role: 'assistant', content, timestamp, turnId, ...state }];
 }
 
 /** Drops text of a withdrawn answer; a batch of another one stays. */

@@ -74,6 +74,8 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
   server.handle('sessions:delete', (_context, sessionId) => sessionManager.deleteSession(sessionId));
   server.handle('sessions:getMessages', ({ clientId }, sessionId) =>
     perf.measure('rpc.getSessionMessages', async () => {
+      // A session that is yet to be read from disk is not gone.
+      await waitForSessions('GET_MESSAGES');
       const session = await sessionManager.getSession(sessionId);
       // A window that was loaded anew has no card for a question that was asked before.
       sessionManager.resendPendingPermissionRequests(sessionId, clientId);
