@@ -341,12 +341,14 @@ export class WindowManager implements WindowDirectory {
       log.info(`Window closed for workspace ${managed.workspaceId}`);
     });
     let reloads = 0;
-    window.on('loadFailed', async (description) => {
+    window.on('loadFailed', (description) => {
       log.warn('Failed to load renderer:', description);
       if (++reloads > MAX_RELOADS) return;
-      await delay(RELOAD_DELAY_MS);
-      // What the page kept in its query may be what it fails on.
-      await window.load(`${this.#entryUrl}?${firstQuery(managed.workspaceId, false)}`);
+      setTimeout(() => {
+        // What the page kept in its query may be what it fails on.
+        const url = `${this.#entryUrl}?${firstQuery(managed.workspaceId, false)}`;
+        window.load(url).catch((error: unknown) => log.error(`Cannot load window ${window.id} again:`, error));
+      }, RELOAD_DELAY_MS);
     });
   }
 
