@@ -4,7 +4,7 @@ import { FakeShell, type FakeWindow } from '@orvik/desktop-shell/fake-shell';
 import { WsRpcClient } from '@orvik/server-core/transport/client';
 import { openNodeSocket } from '@orvik/server-core/transport/node-socket';
 import { CONFIG_DIR } from '@orvik/shared/config/paths';
-import { addWorkspace, clearAllConfig, getWorkspaces } from '@orvik/shared/config/storage';
+import { addWorkspace, clearAllConfig, getWorkspaces, saveConfig, setServerConfig } from '@orvik/shared/config/storage';
 import { DEFAULT_WORKSPACES_DIR } from '@orvik/shared/workspaces/paths';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { BRIDGE_GLOBAL } from '../../shared/bridge-link.ts';
@@ -15,6 +15,24 @@ const STATE_FILE = join(CONFIG_DIR, 'window-state.json');
 const LOCK_FILE = join(CONFIG_DIR, '.server.lock');
 const folder = join(CONFIG_DIR, '../shell');
 const pages = { page: join(folder, 'index.html'), bridge: join(folder, 'bridge.js') };
+
+/** Of nobody: made for this test. */
+const KEY = `-----BEGIN PRIVATE KEY-----
+MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgQHO8KvG75P5Dzkiy
+yC+7cOVlKV8Ai/lE1QcBoD6vIiehRANCAATpeKTzK9yeEHnClRybNV0e1zdHokkz
+z3d0KhObC301iyAomiGniYCLWdGUJAqALGoY5DDKIqZeJZnDpdK3wRH2
+-----END PRIVATE KEY-----`;
+const CERTIFICATE = `-----BEGIN CERTIFICATE-----
+MIIBgTCCASegAwIBAgIUD/tFRDZCVZM6UyhQWi3V/ldYdW0wCgYIKoZIzj0EAwIw
+FTETMBEGA1UEAwwKb3J2aWstdGVzdDAgFw0yNjEyMzEwNzA2MjhaGA8yMTI2MTIw
+NzA3MDYyOFowFTETMBEGA1UEAwwKb3J2aWstdGVzdDBZMBMGByqGSM49AgEGCCqG
+SM49AwEHA0IABOl4pPMr3J4QecKVHJs1XR7XN0eiSTPPd3QqE5sLfTWLICiaIaeJ
+gItZ0ZQkCoAsahjkMMoipl4lmcOl0rfBEfajUzBRMB0GA1UdDgQWBBSvNbn+cB8P
+D0BNx6NkWb0kI6KqrjAfBgNVHSMEGDAWgBSvNbn+cB8PD0BNx6NkWb0kI6KqrjAP
+BgNVHRMBAf8EBTADAQH/MAoGCCqGSM49BAMCA0gAMEUCIEXnGD68jTo+meUfe/kR
+Qyd88ARoYOO5MGmSlrA29PN+AiEAlW8vWBPvqmBmzhawiHogtaPDYWS+1eougpUg
+A2h3pJw=
+-----END CERTIFICATE-----`;
 
 let shell: FakeShell;
 const clients: WsRpcClient[] = [];
@@ -150,6 +168,34 @@ test('serves its windows also when their work lies on another server', async () 
   expect(page.isChannelAvailable('sessions:get')).toBe(false);
   await page.invoke('window:confirmClose').catch(() => {});
   expect(window?.isDestroyed).toBe(true);
+});
+
+test.each([
+  ['with its certificate', CERTIFICATE, { host: '0.0.0.0', tls: true, insecureWarning: false }],
+  [
+    'without one that it should have',
+    '',
+    { host: '127.0.0.1', tls: false, tlsError: expect.stringContaining('EISDIR') },
+  ],
+])('is open to other machines %s', async (_how, certificate, status) => {
+  const tlsKeyPath = join(folder, 'key.pem');
+  writeFileSync(tlsKeyPath, KEY);
+  const tlsCertPath = certificate ? join(folder, 'certificate.pem') : folder;
+  if (certificate) writeFileSync(tlsCertPath, certificate);
+  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
+  await setServerConfig({ enabled: true, port: 9100, tlsCertPath, tlsKeyPath, token: 'a-token-for-others' });
+  vi.stubEnv('ORVIK_RPC_PORT', '0');
+  await start();
+  const page = await connectPage(shell.windows[0]);
+  const running = await page.invoke('settings:getServerStatus');
+  expect(running).toMatchObject({ ...status, token: 'a-token-for-others', needsRestart: true });
+  expect(new URL(running.url).protocol).toBe(status.tls ? 'wss:' : 'ws:');
+
+  const settings = await page.invoke('settings:getServerConfig');
+  const change = (next: Partial<typeof settings>) => page.invoke('settings:setServerConfig', { ...settings, ...next });
+  await expect(change({ port: 80 })).rejects.toThrow('Port must be between 1024 and 65535, got 80');
+  await expect(change({ tlsKeyPath: '/missing' })).rejects.toThrow('Private key file not found: /missing');
+  expect(await page.invoke('settings:getServerConfig')).toEqual(settings);
 });
 
 test('follows the link that started it, and those of later launches, without letting them start an agent', async () => {
