@@ -710,6 +710,7 @@ export interface Texts {
   'overlay.nextItem': null;
   'overlay.preview': null;
   'overlay.previousItem': null;
+  'overlay.revealIn': { fileManager: string | number };
   'overlay.selectItem': null;
   'overlay.terminal': null;
   'overlay.zoomIn': null;
