@@ -133,7 +133,8 @@ const sceneEntry: Plugin = {
   transformIndexHtml: { order: 'pre', handler: (html) => html.replace('./main.tsx', './scene.tsx') },
 };
 
-async function buildBridge(): Promise<string> {
+/** The script that gives a window its API. */
+export async function buildBridge(): Promise<string> {
   const built = await build({
     configFile: join(APP, 'bridge/vite.config.ts'),
     logLevel: 'error',
