@@ -104,6 +104,7 @@ describe('the handshake', () => {
     [{ token: 'good', protocolVersion: '1.7' }, {}],
     [{ token: 'good', protocolVersion: '1' }, {}],
     [{ token: 'bad' }, { cookie: 'sid=1' }],
+    [{}, { cookie: 'sid=1', host: 'desk:9100', origin: 'https://desk:9100' }],
   ])('accepts %j with %j', async (handshake, headers) => {
     const server = await serve({ ...auth, serverVersion: '9.9' });
     server.handle('labels:list', () => []);
@@ -116,6 +117,23 @@ describe('the handshake', () => {
       clientId: expect.stringMatching(/^[0-9a-f-]{36}$/),
       registeredChannels: ['labels:list'],
     });
+  });
+
+  it.each(['http://desk:3000', 'null'])('takes no cookie from a page of %s', async (origin) => {
+    const client = new RawClient(await serve(auth), { cookie: 'sid=1', host: 'desk:9100', origin });
+    expect(await client.greet()).toMatchObject({ error: { code: 'AUTH_FAILED' } });
+  });
+
+  it('takes large messages from clients only', async () => {
+    const server = await serve(auth);
+    server.handle('sessions:get', () => []);
+    const large = 'x'.repeat(200_000);
+    const stranger = new RawClient(server);
+    await stranger.send({ id: 'h', type: 'handshake', protocolVersion: '1.0', token: large });
+    expect(await stranger.closed).toBe('1006 ');
+    const client = new RawClient(server);
+    await client.greet({ token: 'good' });
+    expect(await client.ask('sessions:get', large)).toMatchObject({ result: [] });
   });
 
   it('believes a window’s number only from its token', async () => {

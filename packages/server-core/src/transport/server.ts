@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer as createHttpServer, type RequestListener, type Server } from 'node:http';
+import { createServer as createHttpServer, type IncomingMessage, type RequestListener, type Server } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import type { RequestArgs } from '@orvik/shared/protocol/channel-types';
 import type { RpcChannel } from '@orvik/shared/protocol/channels';
@@ -35,6 +35,8 @@ import {
 const HANDSHAKE_TIMEOUT_MS = 5_000;
 const HANDLER_TIMEOUT_MS = 60_000;
 const MAX_RETAINED_CLIENTS = 50;
+/** A page in any browser of this machine can connect, and what it sends is kept in memory until a frame is whole. */
+const MAX_HANDSHAKE_BYTES = 64 * 1024;
 
 const log = createLogger('ws-rpc-server');
 
@@ -142,7 +144,7 @@ export class WsRpcServer implements RpcServer {
     this.#port = typeof address === 'object' && address ? address.port : port;
     this.#sockets = new WebSocketServer({ server: http, maxPayload: MAX_MESSAGE_BYTES });
     this.#sockets.on('error', (error) => log.error('Listener failed', error));
-    this.#sockets.on('connection', (socket, request) => this.#accept(socket, request.headers.cookie));
+    this.#sockets.on('connection', (socket, request) => this.#accept(socket, request));
     this.#heartbeat = setInterval(() => this.#beat(), HEARTBEAT_INTERVAL_MS);
   }
 
@@ -209,17 +211,20 @@ export class WsRpcServer implements RpcServer {
     return this.#options.serverId ?? 'local';
   }
 
-  #accept(socket: WebSocket, cookie: string | undefined): void {
+  #accept(socket: WebSocket, request: IncomingMessage): void {
     const { maxClients = 50 } = this.#options;
     // The close that follows an error does the cleaning up.
     socket.on('error', () => {});
+    const handshakeTimer = setTimeout(() => socket.close(4001, 'Handshake timeout'), HANDSHAKE_TIMEOUT_MS);
+    const cookie = isFromOwnPage(request) ? request.headers.cookie : undefined;
+    const connection: PendingConnection = { socket, cookie, handshakeTimer, handshaking: false, client: null };
+    limitUntilKnown(connection, request);
     if (maxClients > 0 && this.#clients.size >= maxClients) {
       log.warn('Connection rejected: at capacity', { maxClients, connected: this.#clients.size });
+      clearTimeout(handshakeTimer);
       socket.close(4008, 'Server at capacity');
       return;
     }
-    const handshakeTimer = setTimeout(() => socket.close(4001, 'Handshake timeout'), HANDSHAKE_TIMEOUT_MS);
-    const connection: PendingConnection = { socket, cookie, handshakeTimer, handshaking: false, client: null };
     socket.on('message', (data) => this.#receive(connection, String(data)));
     socket.on('pong', () => {
       if (connection.client) Object.assign(connection.client, { alive: true, missedPongs: 0 });
@@ -412,6 +417,21 @@ export class WsRpcServer implements RpcServer {
       client.socket.ping();
     }
   }
+}
+
+/** Browsers send cookies with whatever page connects, also one that another server on this machine has delivered. */
+function isFromOwnPage({ headers: { origin, host } }: IncomingMessage): boolean {
+  return origin === undefined || (URL.canParse(origin) && new URL(origin).host === host);
+}
+
+function limitUntilKnown(connection: PendingConnection, { socket }: IncomingMessage): void {
+  let received = 0;
+  const count = (bytes: Buffer): void => {
+    received += bytes.length;
+    if (connection.client) socket.off('data', count);
+    else if (received > MAX_HANDSHAKE_BYTES) connection.socket.terminate();
+  };
+  socket.on('data', count);
 }
 
 function isTarget(client: ClientConnection, target: PushTarget): boolean {
