@@ -103,6 +103,8 @@ async function start(
   });
   const menu = createApplicationMenu({ shell, windows, updater });
   const notifications = new Notifications({ shell, windows, push, iconPath: ICON });
+  const instance = Number.parseInt(process.env.ORVIK_INSTANCE_NUMBER ?? '', 10);
+  if (instance > 0) notifications.showInstanceNumber(instance);
   const power = new PowerManager(shell);
   // Last of all, when nothing of the old version runs any more.
   end.defer('install the update', () => (end.isRelaunch ? undefined : updater.installOnQuit()));

@@ -1,12 +1,13 @@
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { dropInheritedAppEnv } from '@orvik/server-core/runtime/headless-platform';
+import { setPowerShellValidatorRoot } from '@orvik/shared/agent/powershell-validator';
 import { APP_ROOT } from '@orvik/shared/config/paths';
 import { enableDebug } from '@orvik/shared/utils/debug';
 import { APP_VERSION } from '@orvik/shared/version';
 import { isDebugMode } from '../logger.ts';
+import { prepareWindowsTools } from './windows-tools.ts';
 
-/** What the build of the application's own programs has put beside its pages. */
 const APP_DIR = join(APP_ROOT, 'apps/desktop');
 
 /** Tells the programs that agents and tools start where the application's own files are, and which version it is. */
@@ -25,6 +26,9 @@ export function prepareEnvironment(env: NodeJS.ProcessEnv = process.env): void {
     ORVIK_UV: existsSync(uv) ? uv : 'uv',
     PATH: [...[join(resources, 'bin'), programs].filter(existsSync), env.PATH].join(delimiter),
   });
+  setPowerShellValidatorRoot(resources);
+  // Agents run elsewhere when the server does.
+  if (process.platform === 'win32' && !env.ORVIK_SERVER_URL) prepareWindowsTools(env);
   if (!isDebugMode) return;
   env.ORVIK_DEBUG = '1';
   enableDebug();
