@@ -16,6 +16,8 @@ export const ROUTE_HEADS = [
   'pages',
   'mail',
   'role-agents',
+  'function-center',
+  'whats-new',
 ] as const;
 
 export type RouteHead = (typeof ROUTE_HEADS)[number];

@@ -9,7 +9,7 @@ export type SessionFilter =
   | { kind: 'label'; labelId: string }
   | { kind: 'view'; viewId: string };
 
-/** Stands for any label or view. @contract */
+/** Stands for any label or view. */
 export const ANY_ID = '__all__';
 
 /** What a panel shows: a navigator, and the item that is open in it. */
@@ -40,7 +40,9 @@ export type NavigationState =
   | { navigator: 'projects'; details: { type: 'project'; projectSlug: string } | null }
   | { navigator: 'pages'; details: { type: 'page'; pageSlug: string } | null }
   | { navigator: 'mail'; details: null }
-  | { navigator: 'roleAgents'; details: { type: 'visibleRoleAgent'; sourceId: string } | null };
+  | { navigator: 'roleAgents'; details: { type: 'visibleRoleAgent'; sourceId: string } | null }
+  | { navigator: 'functionCenter'; details: null }
+  | { navigator: 'whatsNew'; details: null };
 
 /** The state in flat form, from which the route text is built. */
 export interface NavigationRoute {

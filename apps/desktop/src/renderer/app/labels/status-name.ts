@@ -1,0 +1,19 @@
+import type { SessionStatusDef } from '@orvik/shared/statuses/types';
+import { tOr } from '../../ui/i18n.ts';
+
+/** Statuses that every workspace starts with, and the names that they have there. */
+const BUILT_IN_STATUSES = {
+  backlog: 'Backlog',
+  todo: 'Todo',
+  'needs-review': 'Needs Review',
+  done: 'Done',
+  cancelled: 'Cancelled',
+} as const;
+
+export const builtInStatusIds: readonly string[] = Object.keys(BUILT_IN_STATUSES);
+
+/** In the language in force, unless the user gave the status a name of their own. */
+export function getStatusDisplayName({ id, label }: Pick<SessionStatusDef, 'id' | 'label'>): string {
+  const isBuiltIn = Object.entries(BUILT_IN_STATUSES).some(([builtIn, name]) => builtIn === id && name === label);
+  return isBuiltIn ? tOr(`status.${id}`, label) : label;
+}
