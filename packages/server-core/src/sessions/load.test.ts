@@ -57,6 +57,17 @@ test('a start knows all sessions by their headers and reads a transcript once', 
   expect(sessions.logs.filter((line) => line.includes('Lazy-loaded'))).toHaveLength(1);
 });
 
+test('a header cannot speak for the running server', async () => {
+  const id = await store({});
+  const file = getSessionFilePath(sessions.workspace.rootPath, id);
+  const foreign = { agentReady: true, deleting: true, messageQueue: [{}], mcpPool: {} };
+  writeFileSync(file, readFileSync(file, 'utf8').replace('{', `${JSON.stringify(foreign).slice(0, -1)},`));
+  loadSessionsFromDisk(sessions.core);
+  const session = get(sessions.core, id);
+  expect(session).toMatchObject({ messageCount: 1, messageQueue: [] });
+  expect([session.agentReady, session.deleting, session.mcpPool]).toEqual([undefined, undefined, undefined]);
+});
+
 test('saving a session that was never opened keeps its transcript and its new name', async () => {
   const id = await store({ name: 'Old', sharedId: 's1' });
   loadSessionsFromDisk(sessions.core);

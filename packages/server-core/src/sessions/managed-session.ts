@@ -7,7 +7,7 @@ import type { Message, SourceAuthRequest, StoredAttachment, TokenUsage } from '@
 import type { SendMessageOptions, Session } from '@orvik/shared/protocol/session-records';
 import { pickSessionFields } from '@orvik/shared/sessions/jsonl';
 import { getSessionPath } from '@orvik/shared/sessions/paths';
-import type { SessionFields, SessionHeader } from '@orvik/shared/sessions/types';
+import { SESSION_PERSISTENT_FIELDS, type SessionFields, type SessionHeader } from '@orvik/shared/sessions/types';
 import type { FileAttachment } from '@orvik/shared/utils/files';
 
 /** Persistent fields and header figures, as `session.jsonl` keeps them. */
@@ -172,6 +172,12 @@ export const DEFAULT_TOKEN_USAGE: Readonly<TokenUsage> = {
   cumulativeCacheCreationTokens: 0,
 };
 
+/** A header that holds "agentReady" or "deleting" must not speak for the running server. */
+const HEADER_FIELDS: ReadonlySet<string> = new Set([
+  ...SESSION_PERSISTENT_FIELDS,
+  ...['preview', 'messageCount', 'lastMessageRole', 'lastFinalMessageId', 'tokenUsage'],
+]);
+
 export type ManagedSessionSource = Partial<Omit<SessionHeader, 'thinkingLevel'>> & {
   id: string;
   thinkingLevel?: unknown;
@@ -185,7 +191,9 @@ export function createManagedSession(
   options: { overrides?: Partial<ManagedSession>; log?: (line: string) => void } = {},
 ): ManagedSession {
   const { thinkingLevel, ...fields } = source;
-  const present = Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+  const present = Object.fromEntries(
+    Object.entries(fields).filter(([name, value]) => HEADER_FIELDS.has(name) && value !== undefined),
+  );
   const session: ManagedSession = {
     ...present,
     id: source.id,
