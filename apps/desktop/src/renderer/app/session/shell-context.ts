@@ -36,6 +36,12 @@ export interface AppShellState {
   /** Shows the message at once; rejects when the server did not take it. */
   onSendMessage(sessionId: string, text: string, message?: MessageExtras): Promise<void>;
 
+  /** The window changes to another workspace, once its server has agreed. */
+  onSelectWorkspace(workspaceId: string): Promise<void>;
+  /** In an overlay, or with the system's program for it. */
+  onOpenFile(path: string): void;
+  onOpenUrl(url: string): void;
+
   /** Stands first in every panel's header. */
   leadingAction?: ReactNode;
   /** Stands last there. */
@@ -47,7 +53,6 @@ export interface MessageExtras extends SendMessageOptions {
   storedAttachments?: StoredAttachment[] | undefined;
 }
 
-/** @contract */
 export const AppShellContext = createContext<AppShellState | null>(null);
 
 /** Null outside the shell, as in set-up. @contract */
