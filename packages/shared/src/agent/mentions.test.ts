@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { parseMentions, resolveFileMentions, resolveSkillMentions, resolveSourceMentions } from './mentions.ts';
+import {
+  findMentionTokens,
+  parseMentions,
+  resolveFileMentions,
+  resolveSkillMentions,
+  resolveSourceMentions,
+} from './mentions.ts';
 
 test('a message lists each thing that it mentions once', () => {
   const text =
@@ -11,6 +17,17 @@ test('a message lists each thing that it mentions once', () => {
     files: ['a b.txt'],
     folders: ['src'],
   });
+});
+
+test('mentions stand in the order of the text, once for each place', () => {
+  const text = '[file:a] [skill:b:report] [source:gone] [file:x[source:crm] [source:crm] [file:a]';
+  expect(findMentionTokens(text, ['report'], ['crm'])).toEqual([
+    { type: 'file', id: 'a', fullMatch: '[file:a]', startIndex: 0 },
+    { type: 'skill', id: 'report', fullMatch: '[skill:b:report]', startIndex: 9 },
+    { type: 'file', id: 'x[source:crm', fullMatch: '[file:x[source:crm]', startIndex: 40 },
+    { type: 'source', id: 'crm', fullMatch: '[source:crm]', startIndex: 60 },
+    { type: 'file', id: 'a', fullMatch: '[file:a]', startIndex: 73 },
+  ]);
 });
 
 test('skills and sources are put in plain words', () => {

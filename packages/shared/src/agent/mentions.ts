@@ -8,6 +8,15 @@ interface ParsedMentions {
   folders: string[];
 }
 
+export interface MentionToken {
+  type: 'source' | 'skill' | 'file' | 'folder';
+  /** Slug or path. */
+  id: string;
+  /** With its brackets. */
+  fullMatch: string;
+  startIndex: number;
+}
+
 /** A skill may be qualified by where it comes from: "[skill:My Workspace:report]". */
 const SKILL = /\[skill:(?:[\w .-]+:)?([\w-]+)\]/g;
 const SOURCE = /\[source:([\w-]+)\]/g;
@@ -27,6 +36,31 @@ export function parseMentions(
     files: mentioned(text, FILE),
     folders: mentioned(text, FOLDER),
   };
+}
+
+/** Every mention in its place; brackets around an unknown slug are no mention but text. */
+export function findMentionTokens(
+  text: string,
+  skillSlugs: readonly string[],
+  sourceSlugs: readonly string[],
+): MentionToken[] {
+  const find = (type: MentionToken['type'], pattern: RegExp, known?: readonly string[]): MentionToken[] =>
+    [...text.matchAll(pattern)].flatMap(({ 0: fullMatch, 1: id, index: startIndex }) =>
+      id !== undefined && (known?.includes(id) ?? true) ? [{ type, id, fullMatch, startIndex }] : [],
+    );
+  const tokens = [
+    ...find('skill', SKILL, skillSlugs),
+    ...find('source', SOURCE, sourceSlugs),
+    ...find('file', FILE),
+    ...find('folder', FOLDER),
+  ].sort((a, b) => a.startIndex - b.startIndex);
+  // A path may hold what looks like another mention.
+  let end = 0;
+  return tokens.filter(({ startIndex, fullMatch }) => {
+    if (startIndex < end) return false;
+    end = startIndex + fullMatch.length;
+    return true;
+  });
 }
 
 /** Puts skill mentions in plain words; `names` leads from a slug to the name that the user sees. */
