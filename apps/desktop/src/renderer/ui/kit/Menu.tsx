@@ -98,6 +98,8 @@ export function MenuItem({ icon, description, keys, isDanger, disabled, onSelect
 export interface MenuCheckItemProps extends ItemProps {
   checked: boolean;
   onCheckedChange: (checked: boolean) => void;
+  /** Keep the menu open with `event.preventDefault()`. */
+  onSelect?: (event: Event) => void;
 }
 
 /** Shows a check mark at its right end. */

@@ -37,7 +37,11 @@ export function PickerList(props: PickerListProps) {
   const { groups, selectedIds = [], onSelect, searchPlaceholder, emptyText, footer } = props;
   const t = useT();
   return (
-    <Command loop filter={(_id, search, keywords = []) => defaultFilter(keywords.join(' '), search)}>
+    <Command
+      loop
+      defaultValue={selectedIds[0] ?? ''}
+      filter={(_id, search, keywords = []) => defaultFilter(keywords.join(' '), search)}
+    >
       <Command.Input className="menu-search" placeholder={searchPlaceholder ?? t('common.search')} />
       <div className="menu-rule" />
       <Command.List className="menu-list">

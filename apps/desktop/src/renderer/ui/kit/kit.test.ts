@@ -43,7 +43,9 @@ test('Escape of an input method leaves the dialog open', async () => {
 test('the keyboard goes from a button through its menu into a dialog and back', async () => {
   await button('More').focus();
   await page.keyboard.press('Enter');
+  await page.locator('[data-highlighted]', { hasText: 'Status' }).waitFor();
   await page.keyboard.press('End');
+  await page.locator('[data-highlighted]', { hasText: 'Delete' }).waitFor();
   await page.keyboard.press('Enter');
   await page.getByRole('dialog', { name: 'Delete conversation' }).waitFor();
   await page.keyboard.press('Tab');
