@@ -150,7 +150,7 @@ function askForFileWrite(toolName: string, input: ToolInput, options: AskModeOpt
 }
 
 function askForShellCommand(toolName: string, input: ToolInput, options: AskModeOptions): PromptInfo | undefined {
-  const { permissionManager, permissionsContext, onDebug } = options;
+  const { permissionManager, permissionsContext, workingDirectory = process.cwd(), onDebug } = options;
   const command = typeof input.command === 'string' ? input.command : '';
   // A monitor without a command watches an address.
   if (toolName !== 'Bash' && !command) return askForTool(toolName, `Use tool: ${toolName}`, options);
@@ -163,7 +163,7 @@ function askForShellCommand(toolName: string, input: ToolInput, options: AskMode
     return undefined;
   };
   if (isReadOnlyBashCommandWithConfig(command, rulesFor(permissionsContext))) return allow('read-only command');
-  const key = getBashRememberKey(command);
+  const key = getBashRememberKey(command, workingDirectory);
   if (key && permissionManager.isCommandWhitelisted(key)) return allow('previously approved');
   const hosts = getNetworkCommandHosts(command) ?? [];
   if (hosts.length > 0 && hosts.every((host) => permissionManager.isDomainWhitelisted(host))) {

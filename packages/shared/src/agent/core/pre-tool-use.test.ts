@@ -193,6 +193,8 @@ describe('Ask to Edit', () => {
     rememberAnswer(install);
     expect(check('ask', 'Bash', { command: 'npm install mylib --save-dev' }).type).toBe('allow');
     expect(check('ask', 'Bash', { command: 'npm install other' }).type).toBe('prompt');
+    const elsewhere = { currentDirectory: join(project, 'sub') };
+    expect(check('ask', 'Bash', { command: 'npm install mylib' }, elsewhere).type).toBe('prompt');
     expect(check('ask', 'Bash', { command: 'npm install mylib; rm -rf x' }).type).toBe('prompt');
     rememberAnswer(check('ask', 'Bash', { command: 'curl -q https://Example.com/a' }));
     expect(check('ask', 'Bash', { command: 'curl -q https://example.com/b' }).type).toBe('allow');

@@ -9,7 +9,12 @@ test.each([
   ['git commit -m "fix"', 'git commit'],
   ['git push origin main', undefined],
   ['git -C repo status', undefined],
-  ['aws s3 ls bucket/path extra', 'aws s3 ls bucket/path'],
+  ['git fetch origin -q', 'git fetch origin'],
+  ['git fetch . --upload-pack="touch x"', 'exact:["git","fetch",".","--upload-pack=touch x"]'],
+  ['git config --global user.name Ada', 'exact:["git","config","--global","user.name","Ada"]'],
+  ['npm install -D typescript', 'exact:["npm","install","-D","typescript"]'],
+  ['npm install a b c', 'exact:["npm","install","a","b","c"]'],
+  ['aws s3 ls bucket/path', 'aws s3 ls bucket/path'],
   ['aws s3 cp a b', 'exact:["aws","s3","cp","a","b"]'],
   ['npm run build', 'exact:["npm","run","build"]'],
   ['npx tsc', 'exact:["npx","tsc"]'],
@@ -18,13 +23,15 @@ test.each([
   ['docker system prune', undefined],
   ['make "my target"', undefined],
   ['/bin/mkdir -p a/b', '/bin/mkdir'],
+  ['code notes.md', 'code'],
+  ['code --install-extension x', 'exact:["code","--install-extension","x"]'],
   ['ls -la', 'exact:["ls","-la"]'],
   ['sudo ls', undefined],
   ['ls | head', undefined],
   ['FOO=1 make', undefined],
   ['make > log', undefined],
 ])('"always allow" of %s remembers %s', (command, key) => {
-  expect(getBashRememberKey(command)).toBe(key);
+  expect(getBashRememberKey(command, '/w')).toBe(key && `${key}\n/w`);
 });
 
 test.each([

@@ -40,6 +40,18 @@ const KEYED_BY_LEADING_WORDS = words(
 );
 
 const KEYED_BY_NAME = words('mkdir touch open xdg-open code cursor subl zed pbcopy say afplay notify-send sleep');
+const OPENERS = words('open xdg-open code cursor subl zed');
+
+/** An option that is not here may name another program, package or configuration: `git fetch --upload-pack=…`. */
+const HARMLESS_OPTIONS = words(
+  '-a -A -D -q -v --all --amend --dry-run --json --no-color --no-edit --quiet --release --save-dev --silent --verbose',
+);
+/** Options whose value is a text for people, by the words before them. */
+const TEXT_OPTIONS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
+  ['git commit', words('-m -am --message')],
+  ['gh issue create', words('-b -t --body --title')],
+  ['gh pr create', words('-b -t --body --title')],
+]);
 
 const MAX_LEADING_WORDS = 3;
 const NEVER_REMEMBERED_SUBCOMMANDS: ReadonlySet<string> = new Set(['gh api']);
@@ -72,18 +84,23 @@ const HTTP_ADDRESS = new RegExp(String.raw`^https?://${AUTHORITY}(?:[/?#]\S*)?$`
 const BARE_ADDRESS = new RegExp(String.raw`^${AUTHORITY}(?:[/?#]\S*)?$`, 'i');
 
 /**
- * What "always allow" remembers of a shell command: as narrow as the command is risky. Undefined when it must be asked
- * about every time.
+ * What "always allow" remembers of a shell command: as narrow as the command is risky, and only for the folder that it
+ * ran in, since `make` or `./run.sh` is another program elsewhere. Undefined when it must be asked about every time.
  */
-export function getBashRememberKey(command: string): string | undefined {
+export function getBashRememberKey(command: string, workingDirectory: string): string | undefined {
+  const key = getCommandKey(command);
+  return key && `${key}\n${workingDirectory}`;
+}
+
+function getCommandKey(command: string): string | undefined {
   const argv = parseSimpleCommand(command);
   const [first, ...args] = argv ?? [];
   if (!argv || !first) return undefined;
   const name = commandName(first);
   if (COMMAND_WRAPPERS.has(name) || isDangerousArgv(argv)) return undefined;
   if (KEYED_BY_LEADING_WORDS.has(name)) return getLeadingWordsKey(argv, first, name, args);
-  if (KEYED_BY_NAME.has(name)) return first;
-  return exactKey(argv);
+  const opensWithOptions = OPENERS.has(name) && args.some((arg) => arg.startsWith('-'));
+  return KEYED_BY_NAME.has(name) && !opensWithOptions ? first : exactKey(argv);
 }
 
 /** Covers every file directly in the folder where the file really lies. */
@@ -142,7 +159,19 @@ function getLeadingWordsKey(argv: string[], first: string, name: string, args: s
     return exactKey(argv);
   }
   const key = [first, ...leading];
-  return key.some((word) => /\s/.test(word)) ? undefined : key.join(' ');
+  if (key.some((word) => /\s/.test(word))) return undefined;
+  return isHarmlessRest(args.slice(leading.length), [name, ...leading].join(' ')) ? key.join(' ') : exactKey(argv);
+}
+
+/** Whether a command stays what it is with the arguments behind its leading words. */
+function isHarmlessRest(args: readonly string[], leading: string): boolean {
+  const textOptions = TEXT_OPTIONS.get(leading);
+  for (let i = 0; i < args.length; i++) {
+    const arg = args[i] ?? '';
+    if (textOptions?.has(arg)) i++;
+    else if (!HARMLESS_OPTIONS.has(arg)) return false;
+  }
+  return true;
 }
 
 /** How many further arguments a harmless option uses; undefined for any other. */
