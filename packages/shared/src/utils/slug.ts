@@ -44,7 +44,9 @@ export function isSafeSlugSegment(value: unknown): value is string {
 }
 
 export function isReservedSourceSlug(slug: string): boolean {
-  return RESERVED_SOURCE_SLUGS.has(slug.toLowerCase());
+  // As tool names hold it: those of a source "session__x" would pass for the application's own.
+  const name = slug.toLowerCase().replace(/[^a-z0-9_-]/g, '_');
+  return [...RESERVED_SOURCE_SLUGS].some((reserved) => name === reserved || name.startsWith(`${reserved}_`));
 }
 
 /** Guards a slug before it becomes part of a path. */

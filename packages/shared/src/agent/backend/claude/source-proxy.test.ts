@@ -36,11 +36,11 @@ test('undeclared fields are dropped only where the source says so', () => {
   expect(z.object(shape).parse({})).toEqual({});
 });
 
-test('a source without tools gets no server', () => {
+test('a source gets no server without tools, or when they would pass for tools of the session', () => {
   const servers = createSourceProxyServers({
-    getConnectedSlugs: () => ['a', 'b'],
-    getTools: (slug) => (slug === 'a' ? [{ name: 'x' }] : []),
+    getConnectedSlugs: () => ['a', 'b', 'session', 'session__x', 'Session._x', 'sessions'],
+    getTools: (slug) => (slug === 'b' ? [] : [{ name: 'browser_tool' }]),
     callTool: async () => ({ content: '', isError: false }),
   });
-  expect(Object.keys(servers)).toEqual(['a']);
+  expect(Object.keys(servers)).toEqual(['a', 'sessions']);
 });

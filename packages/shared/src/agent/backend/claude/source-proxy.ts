@@ -2,6 +2,7 @@ import { createSdkMcpServer, type McpSdkServerConfigWithInstance, tool } from '@
 import { z } from 'zod';
 import type { McpClientPool, SourceTool } from '../../../ports/sources.ts';
 import { proxyToolName } from '../../../sources/paths.ts';
+import { isReservedSourceSlug } from '../../../utils/slug.ts';
 
 type Shape = Record<string, z.ZodType>;
 
@@ -21,7 +22,7 @@ export function createSourceProxyServers(
   const servers: Record<string, McpSdkServerConfigWithInstance> = {};
   for (const slug of pool.getConnectedSlugs()) {
     const tools = pool.getTools(slug);
-    if (tools.length === 0) continue;
+    if (tools.length === 0 || isReservedSourceSlug(slug)) continue;
     servers[slug] = createSdkMcpServer({
       name: `source-proxy-${slug}`,
       version: '1.0.0',
