@@ -94,10 +94,7 @@ export function getMessagingGatewayLogFilePath(): string {
   return messagingFile.path;
 }
 
-/**
- * What the messaging gateway does, for the user who looks for a lost message.
- * @contract
- */
+/** What the messaging gateway does, for the user who looks for a lost message. */
 export const messagingGatewayLog = createContextLog({ component: 'root' });
 
 /** What the updater does. */

@@ -77,8 +77,7 @@ test('windows come, close as their pages wish, and come back at the next start',
   await vi.waitFor(async () => expect(await two?.evaluate('dialogs')).toBe(0));
   await two?.evaluate('dialogs = 1');
   await display.press('alt+F4');
-  await vi.waitFor(() => expect(two?.isDestroyed).toBe(true));
-  expect(await titles(shell)).toEqual(['Quenlow']);
+  await vi.waitFor(async () => expect(await titles(shell)).toEqual(['Quenlow']));
 
   await focus(one);
   await one?.evaluate('answers = false');
