@@ -19,7 +19,7 @@ export function bridge(): DesktopApi {
   return api;
 }
 
-/** Puts something else in the place of the application, for tests; undefined brings it back. */
+/** Puts something else in the place of the application, for tests; undefined brings it back. @contract */
 export function replaceBridge(replacement: DesktopApi | undefined): void {
   api = replacement;
 }

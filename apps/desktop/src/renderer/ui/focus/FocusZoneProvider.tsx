@@ -90,7 +90,7 @@ export function useFocusZones(): FocusZones {
   return zones;
 }
 
-/** Makes the element of the returned ref a zone while the component is there. */
+/** Makes the element of the returned ref a zone while the component is there. @contract */
 export function useFocusZone<Element extends HTMLElement>(
   id: FocusZoneId,
   focusFirst?: () => void,

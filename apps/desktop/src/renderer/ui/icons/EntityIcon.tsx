@@ -82,6 +82,7 @@ export interface SourceIconProps {
   localEnabled?: boolean | undefined;
 }
 
+/** @contract */
 export function SourceIcon({ source, workspaceId, size, hasStatus, localEnabled }: SourceIconProps) {
   const icon = useResolvedIcon(resolveSourceIcon, source, workspaceId);
   const status = getSourceConnectionStatus(source, localEnabled);
@@ -93,6 +94,7 @@ export function SourceIcon({ source, workspaceId, size, hasStatus, localEnabled 
   );
 }
 
+/** @contract */
 export function SkillIcon({
   skill,
   workspaceId,

@@ -17,29 +17,52 @@ class LookUps<Value> {
   }
 }
 
-const sourceIcons = new LookUps<IconValue>();
-const skillIcons = new LookUps<IconValue>();
+/** Where the icon of a thing of the workspace may come from. */
+export interface EntityIconOrigin {
+  workspaceId: string;
+  entityType: 'source' | 'skill' | 'project' | 'plugin';
+  identifier: string;
+  /** An emoji, a web address, or the name of a file in `iconDir`. */
+  iconValue?: string | undefined;
+  /** In the workspace's folder. Without a value, the icon there has a fixed name. */
+  iconDir?: string | undefined;
+}
+
+const icons = new LookUps<IconValue>();
 const logos = new LookUps<string | null>();
 
-export function resolveSourceIcon({ config }: LoadedSource, workspaceId: string): Promise<IconValue> {
-  return sourceIcons.get(`${workspaceId}:${config.slug}:${config.icon ?? ''}`, async () => {
-    const folder = `sources/${config.slug}`;
-    const own = readIconValue(config.icon) ?? (await loadWorkspaceIcon(workspaceId, iconPaths(folder, config.icon)));
-    if (own) return own;
-    const logo = await resolveSourceLogo(config);
-    return logo ? { kind: 'file', value: logo } : FALLBACK_ICON;
+export function resolveEntityIcon(origin: EntityIconOrigin): Promise<IconValue> {
+  const { workspaceId, entityType, identifier, iconValue, iconDir } = origin;
+  return icons.get([entityType, workspaceId, identifier, iconValue].join(':'), async () => {
+    const value = readIconValue(iconValue);
+    if (value || !iconDir) return value ?? FALLBACK_ICON;
+    const names = iconValue ? [iconValue.replace(/^\.\//, '')] : ['icon.svg', 'icon.png'];
+    const paths = names.map((name) => `${iconDir}/${name}`);
+    return (await loadWorkspaceIcon(workspaceId, paths)) ?? FALLBACK_ICON;
   });
 }
 
+export async function resolveSourceIcon({ config }: LoadedSource, workspaceId: string): Promise<IconValue> {
+  const own = await resolveEntityIcon({
+    workspaceId,
+    entityType: 'source',
+    identifier: config.slug,
+    iconValue: config.icon,
+    iconDir: `sources/${config.slug}`,
+  });
+  if (own.kind !== 'fallback') return own;
+  const logo = await resolveSourceLogo(config);
+  return logo ? { kind: 'file', value: logo } : own;
+}
+
 export function resolveSkillIcon(skill: LoadedSkill, workspaceId: string): Promise<IconValue> {
-  const { icon } = skill.metadata;
-  return skillIcons.get(`${workspaceId}:${skill.source}:${skill.slug}:${icon ?? ''}`, async () => {
-    const own = readIconValue(icon);
-    if (own) return own;
-    const file = icon ?? skill.iconPath?.split(/[\\/]/).at(-1);
+  return resolveEntityIcon({
+    workspaceId,
+    entityType: 'skill',
+    identifier: `${skill.source}:${skill.slug}`,
+    iconValue: skill.metadata.icon ?? skill.iconPath?.split(/[\\/]/).at(-1),
     // Other skills lie outside the workspace, whose images alone can be read.
-    const paths = skill.source === 'workspace' ? iconPaths(`skills/${skill.slug}`, file) : [];
-    return (await loadWorkspaceIcon(workspaceId, paths)) ?? FALLBACK_ICON;
+    iconDir: skill.source === 'workspace' ? `skills/${skill.slug}` : undefined,
   });
 }
 
@@ -55,10 +78,4 @@ function resolveSourceLogo(config: LoadedSource['config']): Promise<string | nul
       return null;
     }
   });
-}
-
-/** A value names a file of the folder; without one its icon has a fixed name. */
-function iconPaths(folder: string, value: string | undefined): string[] {
-  if (value) return [`${folder}/${value.replace(/^\.\//, '')}`];
-  return [`${folder}/icon.svg`, `${folder}/icon.png`];
 }

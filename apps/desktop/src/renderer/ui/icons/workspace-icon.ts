@@ -10,6 +10,7 @@ interface IconOwner extends Pick<Workspace, 'id'> {
 /** Images read from files, by workspace, with the address that each was read for. */
 const cache = new Map<string, { sourceUrl: string; dataUrl: string }>();
 
+/** @contract */
 export function useWorkspaceIcon(workspace: IconOwner | null | undefined): string | undefined {
   const id = workspace?.id;
   const iconUrl = workspace?.iconUrl;
@@ -26,7 +27,7 @@ export function useWorkspaceIcon(workspace: IconOwner | null | undefined): strin
   return known ?? (read?.id === id && read?.iconUrl === iconUrl ? read?.icon : undefined);
 }
 
-/** By workspace id; those without an icon are absent. */
+/** By workspace id; those without an icon are absent. @contract */
 export function useWorkspaceIcons(workspaces: readonly IconOwner[]): ReadonlyMap<string, string> {
   const [icons, setIcons] = useState(() => collect(workspaces.map((each) => [each.id, getKnownIcon(each)])));
   useEffect(() => {

@@ -14,7 +14,7 @@ interface FieldExtras {
 }
 
 export interface TextFieldProps extends FieldExtras, Omit<ComponentProps<'input'>, 'type' | 'size'> {
-  type?: 'text' | 'search' | 'url' | 'email' | 'number' | 'password';
+  type?: 'text' | 'search' | 'url' | 'email' | 'number' | 'date' | 'password';
   /** Inside, at the left. */
   icon?: ReactNode;
   /** Inside, at the right. */

@@ -27,8 +27,20 @@ import { Picker } from './Picker.tsx';
 import { Popover } from './Popover.tsx';
 import { Sheet } from './Sheet.tsx';
 import { Banner, EmptyPanel, FadeOverflowText, Progress, Skeleton } from './Surface.tsx';
+import { WorkspacePickerList } from './WorkspacePickerList.tsx';
 
 const VARIANTS = ['primary', 'secondary', 'ghost', 'danger'] as const;
+const REMOTE = { url: 'wss://server.example', token: '', remoteWorkspaceId: 'r' };
+const WORKSPACES = ['Stockroom', 'A workspace with a name that is much too long for its row', 'Warehouse'].map(
+  (name, index) => ({
+    id: name,
+    name,
+    slug: name,
+    rootPath: '',
+    createdAt: 0,
+    ...(index > 0 && { remoteServer: REMOTE }),
+  }),
+);
 const MODES = [
   { id: 'safe', label: 'Explore', icon: <Compass />, description: 'Read-only exploration.' },
   {
@@ -47,7 +59,7 @@ const BAD_SVG = `<svg viewBox="0 0 24 24" class="fixed inset-0" style="position:
   <path d="M4 4h16v16H4z" fill="currentColor" onclick="document.title = 'hacked'" />
 </svg>`;
 
-/** Every part of the kit in one place, to look at and to try. */
+/** Every part of the kit in one place, to look at and to try. @contract */
 export default function Kit() {
   const [theme, setTheme] = useState<'light' | 'dark' | 'system'>('light');
   const [tab, setTab] = useState<'sessions' | 'assets'>('sessions');
@@ -212,6 +224,15 @@ export default function Kit() {
         <Progress>Pondering... 12s</Progress>
         <Skeleton width="100%" />
         <Skeleton width="60%" />
+        <div className="w-64">
+          <WorkspacePickerList
+            workspaces={WORKSPACES}
+            selectedId="Stockroom"
+            onSelect={() => {}}
+            remoteHealth={new Map([['Warehouse', 'error']])}
+            emptyLabel="No workspaces"
+          />
+        </div>
         <div className="w-40">
           <FadeOverflowText>A title that is longer than its place</FadeOverflowText>
         </div>

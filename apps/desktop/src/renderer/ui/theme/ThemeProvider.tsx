@@ -1,3 +1,5 @@
+import '@fontsource-variable/inter/wght.css';
+import '@fontsource-variable/jetbrains-mono/wght.css';
 import { getShikiTheme, type PresetTheme, resolveTheme, themeToCSS } from '@orvik/shared/config/theme';
 import { backgroundIsDark } from '@orvik/shared/config/theme-roles';
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
@@ -70,6 +72,7 @@ export function ThemeProvider({ preset, override, children }: ThemeProviderProps
   );
 }
 
+/** @contract */
 export function useTheme(): ThemeState {
   const theme = useContext(ThemeContext);
   if (!theme) throw new Error('useTheme must be used within a ThemeProvider');

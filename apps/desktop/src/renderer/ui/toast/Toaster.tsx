@@ -3,7 +3,6 @@ import type { ComponentProps } from 'react';
 import { Toaster as Sonner } from 'sonner';
 import { useT } from '../i18n.ts';
 import { useIsNarrow } from '../media.ts';
-import { useTheme } from '../theme/ThemeProvider.tsx';
 
 const ICONS = {
   success: <CircleCheck className="tone-success" />,
@@ -20,11 +19,9 @@ const OWN_COLORS = Object.fromEntries(['--success-text', '--info-text'].map((nam
 /** Shows what `toast` is told. One in each window. */
 export function Toaster(props: ComponentProps<typeof Sonner>) {
   const t = useT();
-  const { isDark } = useTheme();
   const isNarrow = useIsNarrow();
   return (
     <Sonner
-      theme={isDark ? 'dark' : 'light'}
       style={OWN_COLORS}
       position={isNarrow ? 'top-center' : 'bottom-left'}
       swipeDirections={[isNarrow ? 'top' : 'left']}
