@@ -374,6 +374,18 @@ describe.concurrent('with the real executable', () => {
     expect(session.endpoint.turns()[0]?.headers['x-api-key']).toBe('not-needed');
   });
 
+  test('shell commands do not see the credentials of the agent', async ({ expect }) => {
+    const command = 'echo "url=$ANTHROPIC_BASE_URL key=$ANTHROPIC_API_KEY"';
+    const session = await startSession([call('Bash', { command }), say('Done.')], {
+      session: { permissionMode: 'allow-all' },
+    });
+    const events = await session.send('Print it');
+    expect(session.endpoint.turns()[0]?.headers['x-api-key']).toBe('not-needed');
+    expect(events.find((event) => event.type === 'tool_result')).toMatchObject({
+      result: `url=${session.endpoint.url} key=`,
+    });
+  });
+
   test('a source is used after its guide was read, and again after a compaction', async ({ expect }) => {
     const calls: unknown[] = [];
     const pool = sourcePool('s', async (...args) => {

@@ -9,6 +9,7 @@ import { getGitBashPath, getProxyEnvVars } from '../config/settings.ts';
 import { createLogger } from '../utils/debug.ts';
 import { hasErrorCode, messageOf } from '../utils/errors.ts';
 import { safeJsonParse, stripBom } from '../utils/files.ts';
+import { getBundledAssetsDir } from '../utils/paths.ts';
 import { resolveClaudeBinaryPath } from './backend/runtime-paths.ts';
 
 type Environment = Record<string, string | undefined>;
@@ -60,6 +61,9 @@ function buildClaudeSubprocessEnv(overrides: Environment): Environment {
   }
   const gitBash = process.platform === 'win32' && !env.CLAUDE_CODE_GIT_BASH_PATH && getGitBashPath()?.trim();
   if (gitBash) env.CLAUDE_CODE_GIT_BASH_PATH = gitBash;
+  // The executable reads this file before each command of its shell tools.
+  const scripts = getBundledAssetsDir('scripts');
+  if (scripts) env.CLAUDE_ENV_FILE ??= join(scripts, 'agent-shell.sh');
   clearClaudeBedrockRoutingEnvVars(env);
   scrubQuenlowProductionEnvironment(env);
   // With it a shell command of the agent could answer the agent's own permission requests.
