@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -49,4 +49,14 @@ test('a bad entry stops the restoring, and nothing leaves the folder', () => {
     ]),
   ).toThrow('Path escapes target directory');
   expect(readFileSync(join(target, 'good'))).toHaveLength(3);
+});
+
+test('a bundle brings no git repository', () => {
+  const file = { contentBase64: 'AQID', size: 3 };
+  const names = ['data/r/.git/config', 'data/bare/HEAD', 'data/bare/config'];
+  restoreFiles(
+    folder,
+    names.map((relativePath) => ({ ...file, relativePath })),
+  );
+  expect(names.map((name) => existsSync(join(folder, name)))).toEqual([false, false, true]);
 });

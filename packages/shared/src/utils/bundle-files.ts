@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join, sep } from 'node:path';
+import { isGitRepositoryFile } from '../agent/bash-validator/git-repository-files.ts';
 import { joinQuenlowManagedPath } from '../config/paths.ts';
 import { debug } from './debug.ts';
 import { messageOf } from './errors.ts';
@@ -59,13 +60,20 @@ export function validateBundleFile(file: Partial<Record<keyof BundleFile, unknow
   return actual === size ? null : `Size mismatch for ${path}: declared ${size}, actual ${actual}`;
 }
 
-/** Writes the files of a bundle into a folder. Throws at the first bad entry; those before it stay written. */
+/**
+ * Writes the files of a bundle into a folder, without those that would make it a git repository: git runs programs that
+ * such a file names. Throws at the first bad entry; those before it stay written.
+ */
 export function restoreFiles(folder: string, files: readonly BundleFile[]): void {
   for (const file of files) {
     const problem = validateBundleFile(file);
     if (problem) throw new Error(`Invalid bundle file: ${problem}`);
     const path = joinQuenlowManagedPath(folder, ...file.relativePath.split('/'));
     if (!path.startsWith(join(folder, sep))) throw new Error(`Path escapes target directory: ${file.relativePath}`);
+    if (isGitRepositoryFile(file.relativePath)) {
+      debug(`[bundle-files] Left out ${file.relativePath}`);
+      continue;
+    }
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, Buffer.from(file.contentBase64, 'base64'));
   }
