@@ -19,7 +19,7 @@ export function bridge(): DesktopApi {
   return api;
 }
 
-/** Puts something else in the place of the application, for tests; undefined brings it back. @contract */
+/** Puts something else in the place of the application, for tests; undefined brings it back. */
 export function replaceBridge(replacement: DesktopApi | undefined): void {
   api = replacement;
 }

@@ -15,7 +15,7 @@ export interface WorkspacePickerListProps {
   emptyLabel: ReactNode;
 }
 
-/** Asks for one of the workspaces. One whose server can't be reached can't be chosen. @contract */
+/** Asks for one of the workspaces. One whose server can't be reached can't be chosen. */
 export function WorkspacePickerList(props: WorkspacePickerListProps) {
   const { workspaces, selectedId, onSelect, disabled, remoteHealth, iconById, emptyLabel } = props;
   if (workspaces.length === 0) return <p className="py-6 text-center text-tertiary">{emptyLabel}</p>;

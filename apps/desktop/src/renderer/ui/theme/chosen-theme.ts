@@ -7,7 +7,7 @@ export interface ChosenTheme {
   override?: PresetTheme | undefined;
 }
 
-/** The colour theme of the workspace, or that of the application, for the `ThemeProvider`. Follows every change. @contract */
+/** The colour theme of the workspace, or that of the application, for the `ThemeProvider`. Follows every change. */
 export function useChosenTheme(workspaceId: string | null): ChosenTheme {
   const [theme, setTheme] = useState<ChosenTheme>({});
   useEffect(() => {

@@ -18,7 +18,7 @@ const TOASTS = {
   onUnarchive: ['toast.sessionRestored', 'toast.sessionRestoredDesc', 'onArchive'],
 } as const;
 
-/** The actions with a toast about each, and Undo where there is a way back. An action that is missing does nothing. @contract */
+/** The actions with a toast about each, and Undo where there is a way back. An action that is missing does nothing. */
 export function useSessionActionToasts(actions: SessionActions) {
   const latest = useRef(actions);
   useEffect(() => {
