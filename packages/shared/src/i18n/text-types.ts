@@ -122,6 +122,7 @@ export interface Texts {
   'chat.attach': null;
   'chat.attachFiles': null;
   'chat.attachFilesTooltip': null;
+  'chat.attachmentFailed': { name: string | number };
   'chat.authCard.authenticating': { name: string | number };
   'chat.authCard.cancelled': { name: string | number };
   'chat.authCard.completeInBrowser': null;
@@ -283,6 +284,7 @@ export interface Texts {
   'chat.processing.zipping': null;
   'chat.processing.zooming': null;
   'chat.queuedBadge': null;
+  'chat.removeFromRecent': null;
   'chat.renameSession': null;
   'chat.runCommandInBackground': null;
   'chat.runCommandStarted': null;
@@ -336,6 +338,7 @@ export interface Texts {
   'chat.usage.openDetails': null;
   'chat.usage.scopeCurrentSession': null;
   'chat.usage.unknown': null;
+  'chat.useSessionFolder': null;
   'chat.usingConnection': { name: string | number };
   'chat.viewFileChanges': null;
   'chat.viewInFileManager': { fileManager: string | number };
@@ -353,7 +356,16 @@ export interface Texts {
   'chatInput.placeholder.sidebar': { key: string | number };
   'chatInput.placeholder.typeMessage': null;
   'chatInput.placeholder.workOn': null;
+  'commands.commandsSection': null;
+  'commands.filesSection': null;
+  'commands.foldersSection': null;
+  'commands.modesSection': null;
+  'commands.noneFound': null;
+  'commands.resultsSection': null;
   'commands.searchCommands': null;
+  'commands.searchingFiles': null;
+  'commands.statusesSection': null;
+  'commands.typeToFindFiles': null;
   'common.back': null;
   'common.backToList': null;
   'common.browse': null;
@@ -446,6 +458,7 @@ export interface Texts {
   'dialog.deleteAutomation.description': { name: string | number };
   'dialog.deleteAutomation.title': null;
   'dialog.deleteSessionConfirmation': { name: string | number };
+  'dialog.deleteSessionsConfirmation': { count: string | number };
   'dialog.logoutConfirmation': null;
   'dialog.pairingCode.expired': null;
   'dialog.pairingCode.expires': null;
@@ -938,6 +951,7 @@ export interface Texts {
   'session.unreadGroup': { count: string | number };
   'session.unreadIndicator': null;
   'sessionMenu.archive': null;
+  'sessionMenu.archiveAll': null;
   'sessionMenu.connectMessaging': null;
   'sessionMenu.copyLink': null;
   'sessionMenu.copyPath': null;
@@ -958,6 +972,7 @@ export interface Texts {
   'sessionMenu.status': null;
   'sessionMenu.stopSharing': null;
   'sessionMenu.unarchive': null;
+  'sessionMenu.unarchiveAll': null;
   'sessionMenu.unflag': null;
   'sessionMenu.unflagAll': null;
   'sessionMenu.updateShare': null;
@@ -1375,6 +1390,7 @@ export interface Texts {
   'toast.failedToCreateBrowser': null;
   'toast.failedToCreateWorkspace': null;
   'toast.failedToDeleteAutomation': null;
+  'toast.failedToDeleteSession': null;
   'toast.failedToDeleteSkill': null;
   'toast.failedToDeleteSource': null;
   'toast.failedToDuplicateAutomation': null;
@@ -1386,6 +1402,7 @@ export interface Texts {
   'toast.failedToReveal': { fileManager: string | number };
   'toast.failedToSaveSetting': { setting: string | number };
   'toast.failedToShare': null;
+  'toast.failedToStopSharing': null;
   'toast.failedToToggleAutomation': null;
   'toast.failedToUpdateProject': null;
   'toast.installingUpdate': null;
@@ -1435,6 +1452,8 @@ export interface Texts {
   'toast.sessionFlaggedDesc': null;
   'toast.sessionRestored': null;
   'toast.sessionRestoredDesc': null;
+  'toast.shareUpdated': null;
+  'toast.sharingStopped': null;
   'toast.taskOutputCopied': null;
   'toast.telegramNotConfiguredOpenSettings': null;
   'toast.terminalOverlayNotAvailable': null;
