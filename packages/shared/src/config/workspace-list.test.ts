@@ -34,6 +34,13 @@ test('workspaces show the name and the icon of their folders', async () => {
   ]);
 });
 
+test('a name that is no text hides no other workspace', async () => {
+  const odd = await store.addWorkspace({ name: 'A', rootPath: folder('a') });
+  const { id } = await store.addWorkspace({ name: 'B', rootPath: folder('b') });
+  put(join(folder('a'), 'config.json'), '{"id":"ws_1","name":2026,"createdAt":7}');
+  expect([store.getWorkspaceByNameOrId('b')?.id, store.getWorkspaceByNameOrId('2026')?.id]).toEqual([id, odd.id]);
+});
+
 test('the first workspace is active, and the next one takes over when it goes', async () => {
   const first = await store.addWorkspace({ name: 'A', rootPath: folder('a') });
   const second = await store.addWorkspace({ name: 'B', rootPath: folder('b') });

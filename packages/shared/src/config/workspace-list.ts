@@ -40,7 +40,8 @@ function toDisplayForm(entry: Workspace): Workspace {
     : (localIconUrl(entry.rootPath) ?? entry.iconUrl);
   return {
     ...withoutRemoteToken(entry),
-    name: loadWorkspaceConfig(entry.rootPath)?.name || extractWorkspaceSlugFromPath(entry.rootPath, 'Untitled'),
+    // People edit the file: a name that is a number must not keep every other workspace from being found.
+    name: String(loadWorkspaceConfig(entry.rootPath)?.name || extractWorkspaceSlugFromPath(entry.rootPath, 'Untitled')),
     slug: extractWorkspaceSlugFromPath(entry.rootPath, entry.id),
     ...(iconUrl !== undefined && { iconUrl }),
   };
