@@ -9,8 +9,8 @@ export interface ListGroup<Item> {
   items: readonly Item[];
   /** Absent: as the list decides, which folds groups when it has `onToggleCollapse`. */
   collapsible?: boolean | undefined;
-  /** How many items the group has while it is folded. */
-  collapsedCount?: number | undefined;
+  /** How many items the group has while it is folded; null where its label says it. */
+  collapsedCount?: number | null | undefined;
 }
 
 export interface GroupedListProps<Item> extends FoldingProps {
@@ -88,7 +88,7 @@ function GroupHeading<Item>({
     <ListGroupHeader
       label={label}
       isCollapsed={isCollapsed}
-      itemCount={isCollapsed ? (collapsedCount ?? items.length) : items.length}
+      itemCount={collapsedCount === undefined ? items.length : collapsedCount}
       onToggle={() => onToggleCollapse(key)}
       onCollapseAll={onCollapseAll}
       onExpandAll={onExpandAll}
@@ -99,7 +99,7 @@ function GroupHeading<Item>({
 interface ListGroupHeaderProps {
   label: string;
   isCollapsed: boolean;
-  itemCount: number;
+  itemCount: number | null;
   onToggle: () => void;
   onCollapseAll?: (() => void) | undefined;
   onExpandAll?: (() => void) | undefined;
@@ -127,7 +127,7 @@ function ListGroupHeader(props: ListGroupHeaderProps) {
         aria-expanded={!isCollapsed}
         onClick={onToggle}
       >
-        <span className="truncate">{isCollapsed ? `${label} · ${itemCount}` : label}</span>
+        <span className="truncate">{isCollapsed && itemCount !== null ? `${label} · ${itemCount}` : label}</span>
         <Chevron className="icon-tiny" />
       </button>
     </ContextMenu>

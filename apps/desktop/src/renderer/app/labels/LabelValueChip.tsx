@@ -1,0 +1,131 @@
+import type { LabelNode } from '@orvik/shared/labels/types';
+import { validateLabelValue } from '@orvik/shared/labels/values';
+import { type CSSProperties, type FormEvent, useState } from 'react';
+import { bridge } from '../../ui/bridge.ts';
+import { t, useT } from '../../ui/i18n.ts';
+import { Button } from '../../ui/kit/Button.tsx';
+import { TextField } from '../../ui/kit/Field.tsx';
+import { Popover, type PopoverProps } from '../../ui/kit/Popover.tsx';
+import { entityColorToCss } from '../../ui/theme/entity-color.ts';
+import { toast } from '../../ui/toast/toast.ts';
+import { formatLabelValue, replaceLabelEntry, VALUE_TYPE_ICONS } from './label-value.ts';
+
+export interface LabelValueChipProps extends Pick<PopoverProps, 'open' | 'onOpenChange'> {
+  label: LabelNode;
+  rawValue?: string | undefined;
+  /** All label entries of the session. */
+  sessionLabels: readonly string[];
+  onLabelsChange: (labels: string[]) => void;
+  /** Which entry the chip stands for; without it a change is for all entries of the label. */
+  entryIndex?: number | undefined;
+  popoverSide?: PopoverProps['side'];
+}
+
+/** A label of a session, whose value can be changed in a popover. */
+export function LabelValueChip(props: LabelValueChipProps) {
+  const { label, rawValue, sessionLabels, onLabelsChange, entryIndex, popoverSide } = props;
+  const [isOwnOpen, setOwnOpen] = useState(false);
+  const isOpen = props.open ?? isOwnOpen;
+  const setOpen = (open: boolean) => {
+    setOwnOpen(open);
+    props.onOpenChange?.(open);
+  };
+  const change = (value: string | null) => {
+    setOpen(false);
+    onLabelsChange(replaceLabelEntry(sessionLabels, label, { entryIndex, value }));
+  };
+
+  const value = rawValue ? formatLabelValue(rawValue, label.valueType) : '';
+  const link = label.valueType === 'link' && rawValue ? rawValue : undefined;
+  const color = entityColorToCss(label.color);
+  const style: CSSProperties = color ? { ['--label' as string]: color } : {};
+  const TypeIcon = label.valueType && VALUE_TYPE_ICONS[label.valueType];
+  return (
+    // The focus stays where it is, such as in the message that is being written.
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside are what acts
+    <span
+      className="label-chip max-w-35 gap-1 max-wide:h-6"
+      style={style}
+      title={value ? `${label.name} · ${value}` : label.name}
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      <Popover
+        open={isOpen}
+        onOpenChange={setOpen}
+        side={popoverSide}
+        aria-label={label.name}
+        trigger={
+          <button type="button" className="flex min-w-0 items-center gap-1">
+            <span className="truncate">{label.name}</span>
+            {(value || TypeIcon) && <span className="text-tertiary">·</span>}
+            {value && !link && <span className="truncate">{value}</span>}
+            {!value && TypeIcon && <TypeIcon className="size-2.5" />}
+          </button>
+        }
+      >
+        <LabelValueForm label={label} rawValue={rawValue} onSave={change} onRemove={() => change(null)} />
+      </Popover>
+      {link && (
+        <button
+          type="button"
+          className="min-w-0 truncate hover:underline"
+          title={link}
+          onClick={() => void openLink(link)}
+        >
+          {value}
+        </button>
+      )}
+    </span>
+  );
+}
+
+/** The value may come from a message or an agent: the server refuses dangerous addresses. */
+async function openLink(link: string): Promise<void> {
+  try {
+    await bridge().openUrl(link);
+  } catch (error) {
+    toast.error(t('toast.failedToOpenLink'), { description: error instanceof Error ? error.message : undefined });
+  }
+}
+
+interface LabelValueFormProps {
+  label: LabelNode;
+  rawValue?: string | undefined;
+  onSave: (value: string) => void;
+  onRemove: () => void;
+}
+
+function LabelValueForm({ label, rawValue = '', onSave, onRemove }: LabelValueFormProps) {
+  const t = useT();
+  const [value, setValue] = useState(rawValue);
+  const { valueType } = label;
+  const trimmed = value.trim();
+  const isValid = trimmed !== '' && validateLabelValue(trimmed, valueType);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (isValid) onSave(trimmed);
+  };
+  return (
+    <form className="grid gap-3" onSubmit={submit}>
+      {valueType && (
+        <TextField
+          type={valueType === 'date' && !rawValue.includes('T') ? 'date' : 'text'}
+          inputMode={valueType === 'number' ? 'decimal' : undefined}
+          label={t(`sidebar.labelValueType.${valueType}`)}
+          value={value}
+          onValueChange={setValue}
+        />
+      )}
+      <div className="flex justify-end gap-2">
+        <Button variant="ghost" onClick={onRemove}>
+          {t('common.remove')}
+        </Button>
+        {valueType && (
+          <Button type="submit" variant="primary" disabled={!isValid}>
+            {t('common.save')}
+          </Button>
+        )}
+      </div>
+    </form>
+  );
+}

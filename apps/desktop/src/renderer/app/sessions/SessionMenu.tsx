@@ -1,0 +1,362 @@
+import { flattenLabelsForMenu, sortLabelsForDisplay } from '@orvik/shared/labels/tree';
+import { extractLabelId } from '@orvik/shared/labels/values';
+import { useSetAtom } from 'jotai';
+import {
+  AppWindow,
+  Archive,
+  ArchiveRestore,
+  ArrowLeft,
+  CircleDashed,
+  Copy,
+  Flag,
+  FlagOff,
+  Folder,
+  FolderOpen,
+  type LucideIcon,
+  MailOpen,
+  PanelRight,
+  Pencil,
+  RefreshCw,
+  Share2,
+  Tag,
+  Trash2,
+} from 'lucide-react';
+import { useState } from 'react';
+import { usePlatformActions } from '../../markdown/platform-actions.ts';
+import { bridge } from '../../ui/bridge.ts';
+import { useT } from '../../ui/i18n.ts';
+import { IconButton } from '../../ui/kit/Button.tsx';
+import { MenuCheckItem, MenuItem, MenuSeparator, SubMenu } from '../../ui/kit/Menu.tsx';
+import { Sheet } from '../../ui/kit/Sheet.tsx';
+import {
+  DrawerMenuRow,
+  DrawerSeparator,
+  LabelDrawerList,
+  ShareDrawerList,
+  StatusDrawerList,
+} from '../labels/DrawerLists.tsx';
+import { LabelMenuItems, SessionShareMenuItems, StatusMenuItems } from '../labels/MenuItems.tsx';
+import { useProjects } from '../lists/use-projects.ts';
+import { useNavigation } from '../navigation/context.ts';
+import { buildRoute } from '../navigation/routes.ts';
+import { runSessionCommand } from '../root/session-actions.ts';
+import { useAppShell } from '../session/shell-context.ts';
+import type { SessionMeta } from '../session/types.ts';
+import { getSessionStatus } from './filter.ts';
+import {
+  copy,
+  copySessionPath,
+  refreshTitle,
+  revealSession,
+  revokeShare,
+  setSessionProject,
+  shareSession,
+  updateShare,
+  useSessionActions,
+} from './session-actions.ts';
+import { sessionDialogAtom } from './session-dialogs.ts';
+import { getSessionTitle } from './title.ts';
+
+export interface SessionMenuProps {
+  /** One, or all that are selected. */
+  sessions: readonly SessionMeta[];
+}
+
+type ListName = 'status' | 'labels' | 'projects' | 'share';
+
+type Entry =
+  | { type: 'separator'; id: string }
+  | { type: 'list'; id: ListName; icon: LucideIcon; text: string }
+  | { type: 'action'; id: string; icon: LucideIcon; text: string; onSelect: () => void };
+
+const rule = (id: string): Entry => ({ type: 'separator', id });
+
+const list = (id: ListName, icon: LucideIcon, text: string): Entry => ({ type: 'list', id, icon, text });
+
+const action = (id: string, icon: LucideIcon, text: string, onSelect: () => void): Entry => {
+  return { type: 'action', id, icon, text, onSelect };
+};
+
+/** What a session's menu offers, for a menu and for the sheet of a narrow window alike. */
+function useEntries(sessions: readonly SessionMeta[]): Entry[] {
+  const t = useT();
+  const openDialog = useSetAtom(sessionDialogAtom);
+  const actions = useSessionActions();
+  const ownEntries = useOwnEntries(sessions[0]);
+  const forEach = (act: (sessionId: string) => void) => () => {
+    for (const { id } of sessions) act(id);
+  };
+  const isOne = sessions.length === 1;
+  return [
+    list('status', CircleDashed, t('sessionMenu.status')),
+    list('labels', Tag, t('sessionMenu.labels')),
+    list('projects', Folder, t('sessionMenu.projects')),
+    rule('marks'),
+    sessions.every(({ isFlagged }) => isFlagged)
+      ? action(
+          'flag',
+          FlagOff,
+          t(isOne ? 'sessionMenu.unflag' : 'sessionMenu.unflagAll'),
+          forEach(actions.handleUnflagWithToast),
+        )
+      : action(
+          'flag',
+          Flag,
+          t(isOne ? 'sessionMenu.flag' : 'sessionMenu.flagAll'),
+          forEach(actions.handleFlagWithToast),
+        ),
+    sessions.every(({ isArchived }) => isArchived)
+      ? action(
+          'archive',
+          ArchiveRestore,
+          t(isOne ? 'sessionMenu.unarchive' : 'sessionMenu.unarchiveAll'),
+          forEach(actions.handleUnarchiveWithToast),
+        )
+      : action(
+          'archive',
+          Archive,
+          t(isOne ? 'sessionMenu.archive' : 'sessionMenu.archiveAll'),
+          forEach(actions.handleArchiveWithToast),
+        ),
+    ...(isOne ? ownEntries : []),
+    rule('end'),
+    action(DELETE, Trash2, t('common.delete'), () => openDialog({ type: 'delete', sessions })),
+  ];
+}
+
+const DELETE = 'delete';
+
+/** What makes no sense for several sessions at once. */
+function useOwnEntries(session: SessionMeta | undefined): Entry[] {
+  const t = useT();
+  const workspaceId = useAppShell()?.activeWorkspaceId;
+  const { navigate } = useNavigation();
+  const { fileManagerName: fileManager = '' } = usePlatformActions();
+  const openDialog = useSetAtom(sessionDialogAtom);
+  if (!session) return [];
+  const { id, isArchived, sharedUrl } = session;
+  const route = buildRoute({
+    navigator: 'sessions',
+    sessionFilter: { kind: isArchived ? 'archived' : 'allSessions' },
+    details: { type: 'session', id },
+  });
+  return [
+    action('unread', MailOpen, t('sessionMenu.markAsUnread'), () => {
+      void runSessionCommand(id, { type: 'markUnread' });
+    }),
+    rule('title'),
+    action('rename', Pencil, t('common.rename'), () => openDialog({ type: 'rename', sessions: [session] })),
+    action('refreshTitle', RefreshCw, t('sessionMenu.regenerateTitle'), () => void refreshTitle(id)),
+    sharedUrl
+      ? list('share', Share2, t('sessionMenu.shared'))
+      : action('share', Share2, t('sessionMenu.share'), () => void shareSession(id)),
+    rule('places'),
+    action('panel', PanelRight, t('sessionMenu.openInNewPanel'), () => navigate(route, { newPanel: true })),
+    action('window', AppWindow, t('sessionMenu.openInNewWindow'), () => {
+      if (workspaceId) void bridge().openSessionInNewWindow(workspaceId, id);
+    }),
+    action('reveal', FolderOpen, t('sessionMenu.showInFileManager', { fileManager }), () => {
+      void revealSession(id, fileManager);
+    }),
+    action('path', Copy, t('sessionMenu.copyPath'), () => void copySessionPath(id)),
+  ];
+}
+
+/** The items of a session's context menu and of the menu in its header. Needs `SessionDialogs` in the window. */
+export function SessionMenuItems({ sessions }: SessionMenuProps) {
+  return useEntries(sessions).map((entry) => {
+    if (entry.type === 'separator') return <MenuSeparator key={entry.id} />;
+    const { id, icon: Icon, text } = entry;
+    if (entry.type === 'list') {
+      return (
+        <SubMenu key={id} icon={<Icon />} label={text}>
+          <SubMenuItems name={entry.id} sessions={sessions} />
+        </SubMenu>
+      );
+    }
+    return (
+      <MenuItem key={id} icon={<Icon />} isDanger={id === DELETE} onSelect={entry.onSelect}>
+        {text}
+      </MenuItem>
+    );
+  });
+}
+
+function SubMenuItems({ name, sessions }: SessionMenuProps & { name: ListName }) {
+  const choices = useChoices(sessions);
+  switch (name) {
+    case 'status':
+      return <StatusMenuItems {...choices.status} />;
+    case 'labels':
+      return <LabelMenuItems {...choices.labels} />;
+    case 'share':
+      return <SessionShareMenuItems {...choices.share} />;
+    case 'projects':
+      return <ProjectMenuItems sessions={sessions} />;
+  }
+}
+
+function ProjectMenuItems({ sessions }: SessionMenuProps) {
+  return useProjectChoices(sessions).map(({ key, name, isChosen, choose }) => (
+    <MenuCheckItem key={key} checked={isChosen} onCheckedChange={choose}>
+      {name}
+    </MenuCheckItem>
+  ));
+}
+
+/** The same in a sheet, where a list replaces the one that led to it. */
+export function SessionMenuSheet({
+  sessions,
+  open,
+  onOpenChange,
+}: SessionMenuProps & { open: boolean; onOpenChange: (open: boolean) => void }) {
+  const t = useT();
+  const [list, setList] = useState<ListName | null>(null);
+  const close = () => {
+    setList(null);
+    onOpenChange(false);
+  };
+  const [session] = sessions;
+  return (
+    <Sheet
+      open={open}
+      onOpenChange={(isOpen) => !isOpen && close()}
+      title={
+        <span className="flex items-center gap-1">
+          {list && (
+            <IconButton isSmall label={t('common.back')} onClick={() => setList(null)}>
+              <ArrowLeft />
+            </IconButton>
+          )}
+          <span className="truncate">{session && getSessionTitle(session)}</span>
+        </span>
+      }
+    >
+      {list ? (
+        <SheetList name={list} sessions={sessions} onDone={close} />
+      ) : (
+        <SheetEntries sessions={sessions} onList={setList} onDone={close} />
+      )}
+    </Sheet>
+  );
+}
+
+function SheetEntries({
+  sessions,
+  onList,
+  onDone,
+}: SessionMenuProps & { onList: (name: ListName) => void; onDone: () => void }) {
+  return useEntries(sessions).map((entry) => {
+    if (entry.type === 'separator') return <DrawerSeparator key={entry.id} />;
+    const { icon: Icon, text } = entry;
+    if (entry.type === 'list') {
+      return <DrawerMenuRow key={entry.id} icon={<Icon />} label={text} chevron onTap={() => onList(entry.id)} />;
+    }
+    return (
+      <DrawerMenuRow
+        key={entry.id}
+        icon={<Icon />}
+        label={text}
+        destructive={entry.id === DELETE}
+        onTap={() => {
+          onDone();
+          entry.onSelect();
+        }}
+      />
+    );
+  });
+}
+
+function SheetList({ name, sessions, onDone }: SessionMenuProps & { name: ListName; onDone: () => void }) {
+  const { status, labels, share } = useChoices(sessions);
+  const then = (act: () => void) => () => {
+    onDone();
+    act();
+  };
+  switch (name) {
+    case 'status':
+      return <StatusDrawerList {...status} onSelect={(id) => then(() => status.onSelect(id))()} />;
+    case 'labels':
+      return <LabelDrawerList {...labels} items={flattenLabelsForMenu(sortLabelsForDisplay(labels.labels))} />;
+    case 'share':
+      return (
+        <ShareDrawerList
+          onOpenInBrowser={then(share.onOpenInBrowser)}
+          onCopyLink={then(share.onCopyLink)}
+          onUpdateShare={then(share.onUpdateShare)}
+          onRevokeShare={then(share.onRevokeShare)}
+        />
+      );
+    case 'projects':
+      return <ProjectDrawerList sessions={sessions} onDone={onDone} />;
+  }
+}
+
+function ProjectDrawerList({ sessions, onDone }: SessionMenuProps & { onDone: () => void }) {
+  return useProjectChoices(sessions).map(({ key, name, isChosen, choose }) => (
+    <DrawerMenuRow
+      key={key}
+      icon={<Folder />}
+      label={name}
+      radioSelected={isChosen}
+      onTap={() => {
+        onDone();
+        choose();
+      }}
+    />
+  ));
+}
+
+/** What the lists of the menu show and do. */
+function useChoices(sessions: readonly SessionMeta[]) {
+  const shell = useAppShell();
+  const statusIds = new Set(sessions.map(getSessionStatus));
+  const labelSets = sessions.map(({ labels = [] }) => new Set(labels.map(extractLabelId)));
+  const appliedLabelIds = new Set(
+    [...(labelSets[0] ?? [])].filter((id) => labelSets.every((labels) => labels.has(id))),
+  );
+  const [{ id = '', sharedUrl = '' } = {}] = sessions;
+  return {
+    status: {
+      sessionStatuses: shell?.sessionStatuses ?? [],
+      activeStateId: statusIds.size === 1 ? [...statusIds][0] : undefined,
+      onSelect(statusId: string) {
+        for (const session of sessions) shell?.onSessionStatusChange(session.id, statusId);
+      },
+    },
+    labels: {
+      labels: shell?.labels ?? [],
+      appliedLabelIds,
+      onToggle(labelId: string) {
+        const isRemoved = appliedLabelIds.has(labelId);
+        for (const session of sessions) {
+          const others = (session.labels ?? []).filter((entry) => extractLabelId(entry) !== labelId);
+          const hasLabel = others.length < (session.labels ?? []).length;
+          if (isRemoved) shell?.onSessionLabelsChange(session.id, others);
+          else if (!hasLabel) shell?.onSessionLabelsChange(session.id, [...others, labelId]);
+        }
+      },
+    },
+    share: {
+      onOpenInBrowser: () => shell?.onOpenUrl(sharedUrl),
+      onCopyLink: () => void copy(sharedUrl, 'toast.linkCopied'),
+      onUpdateShare: () => void updateShare(id),
+      onRevokeShare: () => void revokeShare(id),
+    },
+  };
+}
+
+function useProjectChoices(sessions: readonly SessionMeta[]) {
+  const t = useT();
+  const projects = useProjects(useAppShell()?.activeWorkspaceId ?? null);
+  return [{ id: null, name: t('sessionMenu.noProject') }, ...projects.map(({ config }) => config)].map(
+    ({ id, name }) => ({
+      key: id ?? 'none',
+      name,
+      isChosen: sessions.every(({ projectId }) => (projectId ?? null) === id),
+      choose() {
+        for (const session of sessions) void setSessionProject(session.id, id);
+      },
+    }),
+  );
+}
