@@ -1,5 +1,6 @@
 import { Tooltip as Radix } from 'radix-ui';
 import type { ReactElement, ReactNode } from 'react';
+import { useRadixEscape } from '../layers/use-layer.ts';
 import { Keys } from './Badge.tsx';
 
 export interface TooltipProps {
@@ -12,11 +13,18 @@ export interface TooltipProps {
 
 /** Explains what it is around. Whatever matters must be readable without it. */
 export function Tooltip({ content, keys, side = 'bottom', children }: TooltipProps) {
+  const onEscapeKeyDown = useRadixEscape();
   return (
     <Radix.Root>
       <Radix.Trigger asChild>{children}</Radix.Trigger>
       <Radix.Portal>
-        <Radix.Content className="tooltip max-w-80" side={side} sideOffset={6} collisionPadding={8}>
+        <Radix.Content
+          className="tooltip max-w-80"
+          side={side}
+          sideOffset={6}
+          collisionPadding={8}
+          onEscapeKeyDown={onEscapeKeyDown}
+        >
           {content}
           {keys && <Keys keys={keys} />}
         </Radix.Content>

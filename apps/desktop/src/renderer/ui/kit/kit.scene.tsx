@@ -203,6 +203,9 @@ export default function Kit() {
         />
         <Popover trigger={<Button>Popover</Button>}>
           <Button onClick={() => setOpen('confirm')}>Confirm</Button>
+          <IconButton label="Explained">
+            <Compass />
+          </IconButton>
         </Popover>
         <Button onClick={() => setOpen('rename')}>Dialog</Button>
         <Button onClick={() => setOpen('sheet')}>Sheet</Button>

@@ -30,6 +30,14 @@ test('one Escape closes one thing, and interrupts only when nothing is open', as
   await page.getByText('Interrupted').waitFor();
 });
 
+test('a tooltip does not take an Escape for itself', async () => {
+  await button('Popover').click();
+  await button('Explained').hover();
+  await page.getByRole('tooltip').waitFor({ state: 'attached' });
+  await page.keyboard.press('Escape');
+  await expect.poll(openParts).toBe(0);
+});
+
 test('Escape of an input method leaves the dialog open', async () => {
   await button('Dialog').click();
   const field = page.getByRole('textbox', { name: 'Title' });

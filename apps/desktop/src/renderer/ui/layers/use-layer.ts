@@ -40,9 +40,14 @@ export function useRadixLayer(
   close: () => void,
   type: 'radix-dialog' | 'menu' = 'menu',
 ): (event: KeyboardEvent) => void {
-  const stack = useLayerStack();
   const id = useId();
   useLayer(isOpen ? { id, type, priority: FLOATING_PRIORITY, close } : null);
+  return useRadixEscape();
+}
+
+/** The same handler for what is no layer of its own, such as a tooltip: its Escape closes the layer below with it. */
+export function useRadixEscape(): (event: KeyboardEvent) => void {
+  const stack = useLayerStack();
   return (event) => {
     if (event.isComposing) return event.preventDefault();
     if (stack?.handleEscape()) event.preventDefault();
