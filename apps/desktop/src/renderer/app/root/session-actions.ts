@@ -85,8 +85,8 @@ export function viewSession({ store, workspaceId }: WindowState, sessionId: stri
   bridge()
     .sessionCommand(sessionId ?? '', { type: 'setActiveViewing', workspaceId })
     .catch((error) => console.error('[App] Failed to report the viewed session:', error));
-  const session = sessionId && store.get(sessionAtomFamily(sessionId));
-  if (session && session.hasUnread) storeSession(store.get, store.set, { ...session, hasUnread: false });
+  const session = sessionId === null ? null : store.get(sessionAtomFamily(sessionId));
+  if (session?.hasUnread) storeSession(store.get, store.set, { ...session, hasUnread: false });
 }
 
 function showFailure(error: unknown): void {

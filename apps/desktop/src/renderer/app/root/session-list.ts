@@ -15,18 +15,21 @@ export interface RefreshOptions {
 
 /** Takes over the server's list of sessions and resolves to the window's new one, or to null when that failed. */
 export async function refreshSessionList(
-  { store, workspaceId, remoteWorkspaceId }: WindowState,
+  { store, workspaceId }: WindowState,
   { removeMissing = true, reason = 'manual-or-authoritative', selectedSessionId = null }: RefreshOptions = {},
 ): Promise<ReadonlyMap<string, SessionMeta> | null> {
-  const before = store.get(sessionMetaMapAtom);
   const transportState = await bridge()
     .getTransportConnectionState()
     .catch(() => null);
+  const workspaces = await bridge()
+    .getWorkspaces()
+    .catch(() => []);
+  const before = store.get(sessionMetaMapAtom);
   const known = {
     reason,
     removeMissing,
     windowWorkspaceId: workspaceId,
-    windowRemoteWorkspaceId: remoteWorkspaceId,
+    windowRemoteWorkspaceId: workspaces.find(({ id }) => id === workspaceId)?.remoteServer?.remoteWorkspaceId ?? null,
     selectedSessionId,
     beforeCount: before.size,
     beforeIds: summarizeIds(before.keys()),

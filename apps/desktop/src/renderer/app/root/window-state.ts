@@ -4,8 +4,6 @@ import type { createStore } from 'jotai';
 export interface WindowState {
   store: ReturnType<typeof createStore>;
   workspaceId: string | null;
-  /** Its id on the server that holds it, when that is another machine. */
-  remoteWorkspaceId: string | null;
   /** The session in the focused panel. */
   getSelectedSessionId(): string | null;
 }

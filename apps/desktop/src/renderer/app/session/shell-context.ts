@@ -38,8 +38,10 @@ export interface AppShellState {
 
   /** The window changes to another workspace, once its server has agreed. */
   onSelectWorkspace(workspaceId: string): Promise<void>;
-  /** In an overlay, or with the system's program for it. */
-  onOpenFile(path: string): void;
+  /** Asks for the list anew: after one was added, changed or removed. */
+  onRefreshWorkspaces(): Promise<void>;
+  /** In an overlay, or with the system's program for it. A relative path belongs to the folder, such as a session's. */
+  onOpenFile(path: string, folder?: string): void;
   onOpenUrl(url: string): void;
 
   /** Stands first in every panel's header. */

@@ -1,0 +1,113 @@
+import { createStore, Provider, useAtomValue } from 'jotai';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { type PlatformActions, PlatformActionsContext } from '../../markdown/platform-actions.ts';
+import { bridge } from '../../ui/bridge.ts';
+import { isMac, isWindows } from '../../ui/platform.ts';
+import { useChosenTheme } from '../../ui/theme/chosen-theme.ts';
+import { UiProviders } from '../../ui/UiProviders.tsx';
+import { AppShellContext } from '../session/shell-context.ts';
+import { useTransportConnectionState } from '../transport/connection-state.ts';
+import { TransportConnectionBanner } from '../transport/TransportConnectionBanner.tsx';
+import { CrashBoundary } from './CrashBoundary.tsx';
+import { FilePreviewOverlay } from './FilePreviewOverlay.tsx';
+import type { FilePreviewState } from './file-preview.ts';
+import { openExternally, openFile, openUrl, revealFile } from './open-file.ts';
+import { selectedSessionIdAtom } from './selected-session.ts';
+import { viewSession } from './session-actions.ts';
+import { startSessionSync } from './session-sync.ts';
+import { useShellState } from './use-shell-state.ts';
+import type { WindowState } from './window-state.ts';
+
+const FILE_MANAGER = isMac ? 'Finder' : isWindows ? 'Explorer' : 'Files';
+
+const PLATFORM_ACTIONS: PlatformActions = {
+  onReadFile: (path) => bridge().readFile(path),
+  onOpenFileExternal: (path) => void openExternally(path),
+  onRevealInFinder: (path) => void revealFile(path, FILE_MANAGER),
+  fileManagerName: FILE_MANAGER,
+  onSetTrafficLightsVisible: (visible) => {
+    bridge()
+      .setTrafficLightsVisible(visible)
+      .catch((error) => console.error('[App] Failed to show or hide the title-bar buttons:', error));
+  },
+};
+
+/** What a main window has around its content: look, connection, sessions, and a way out of a crash. */
+export function WindowRoot({ children }: { children: ReactNode }) {
+  const [workspaceId, setWorkspaceId] = useState(() => new URLSearchParams(location.search).get('workspaceId') || null);
+  const theme = useChosenTheme(workspaceId);
+  return (
+    <CrashBoundary>
+      <UiProviders {...theme}>
+        <PlatformActionsContext value={PLATFORM_ACTIONS}>
+          <div className="flex h-full flex-col">
+            <ConnectionStrip />
+            <div className="min-h-0 flex-1">
+              {/* Another workspace is another window in the same frame. */}
+              <WorkspaceRoot key={workspaceId} workspaceId={workspaceId} onWorkspaceChange={setWorkspaceId}>
+                {children}
+              </WorkspaceRoot>
+            </div>
+          </div>
+        </PlatformActionsContext>
+      </UiProviders>
+    </CrashBoundary>
+  );
+}
+
+function ConnectionStrip() {
+  const state = useTransportConnectionState();
+  if (!state || state.status === 'connected' || state.status === 'idle') return null;
+  return <TransportConnectionBanner state={state} onRetry={() => void bridge().reconnectTransport()} />;
+}
+
+interface WorkspaceRootProps {
+  workspaceId: string | null;
+  onWorkspaceChange: (workspaceId: string) => void;
+  children: ReactNode;
+}
+
+function WorkspaceRoot({ workspaceId, onWorkspaceChange, children }: WorkspaceRootProps) {
+  const [store] = useState(createStore);
+  const window = useMemo<WindowState>(
+    () => ({ store, workspaceId, getSelectedSessionId: () => store.get(selectedSessionIdAtom) }),
+    [store, workspaceId],
+  );
+  useEffect(() => startSessionSync(window), [window]);
+  return (
+    <Provider store={store}>
+      <ShellProvider window={window} onWorkspaceChange={onWorkspaceChange}>
+        {children}
+      </ShellProvider>
+    </Provider>
+  );
+}
+
+function ShellProvider({
+  window,
+  onWorkspaceChange,
+  children,
+}: Pick<WorkspaceRootProps, 'onWorkspaceChange' | 'children'> & { window: WindowState }) {
+  const [preview, setPreview] = useState<FilePreviewState | null>(null);
+  const selectedSessionId = useAtomValue(selectedSessionIdAtom);
+  useEffect(() => viewSession(window, selectedSessionId), [window, selectedSessionId]);
+  const openers = useMemo(
+    () => ({
+      async onSelectWorkspace(workspaceId: string) {
+        await bridge().switchWorkspace(workspaceId);
+        // The next start opens the window with this address.
+        history.replaceState(null, '', `?${new URLSearchParams({ workspaceId })}`);
+        onWorkspaceChange(workspaceId);
+      },
+      onOpenFile: (path: string, folder?: string) => void openFile(path, folder).then(setPreview),
+      onOpenUrl: (url: string) => void openUrl(url),
+    }),
+    [onWorkspaceChange],
+  );
+  return (
+    <AppShellContext value={useShellState(window, openers)}>
+      {children}
+      {preview && <FilePreviewOverlay state={preview} onClose={() => setPreview(null)} />}
+    </AppShellContext>
+  );
+}

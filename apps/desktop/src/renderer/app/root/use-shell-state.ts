@@ -1,0 +1,87 @@
+import type { LlmConnectionWithStatus } from '@orvik/shared/config/llm-connections';
+import type { Workspace } from '@orvik/shared/config/stored-config';
+import type { LabelNode } from '@orvik/shared/labels/types';
+import type { SessionStatusDef } from '@orvik/shared/statuses/types';
+import { useAtomValue } from 'jotai';
+import { useMemo } from 'react';
+import { bridge } from '../../ui/bridge.ts';
+import { useIsNarrow } from '../../ui/media.ts';
+import { sessionOptionsAtom } from '../session/atoms.ts';
+import type { AppShellState } from '../session/shell-context.ts';
+import { changeSessionOptions, createSession, runSessionCommand, sendMessage } from './session-actions.ts';
+import { useServerValue } from './use-server-value.ts';
+import type { WindowState } from './window-state.ts';
+
+type Openers = Pick<AppShellState, 'onSelectWorkspace' | 'onOpenFile' | 'onOpenUrl'>;
+
+const NO_WORKSPACES: readonly Workspace[] = [];
+const NO_CONNECTIONS: readonly LlmConnectionWithStatus[] = [];
+const NO_STATUSES: readonly SessionStatusDef[] = [];
+const NO_LABELS: readonly LabelNode[] = [];
+
+const loadWorkspaces = () => bridge().getWorkspaces();
+const loadConnections = () => bridge().listLlmConnectionsWithStatus();
+const followConnections = (reload: () => void) => bridge().onLlmConnectionsChanged(reload);
+const followStatuses = (reload: () => void) => bridge().onStatusesChanged(reload);
+const followLabels = (reload: () => void) => bridge().onLabelsChanged(reload);
+
+/** Everything that the shell of a window offers to what lies in it. */
+export function useShellState({ store, workspaceId }: WindowState, openers: Openers): AppShellState {
+  const [workspaces, onRefreshWorkspaces] = useServerValue(NO_WORKSPACES, loadWorkspaces);
+  const [llmConnections] = useServerValue(NO_CONNECTIONS, loadConnections, followConnections);
+  const loaders = useMemo(
+    () => ({
+      statuses: async () => (workspaceId ? await bridge().listStatuses(workspaceId) : NO_STATUSES),
+      labels: async () => (workspaceId ? await bridge().listLabels(workspaceId) : NO_LABELS),
+    }),
+    [workspaceId],
+  );
+  const [sessionStatuses] = useServerValue(NO_STATUSES, loaders.statuses, followStatuses);
+  const [labels] = useServerValue(NO_LABELS, loaders.labels, followLabels);
+  const sessionOptions = useAtomValue(sessionOptionsAtom);
+  const isCompactMode = useIsNarrow();
+
+  const actions = useMemo<Pick<AppShellState, SessionAction>>(
+    () => ({
+      onSessionOptionsChange: (id, change) => void changeSessionOptions(store, id, change),
+      onSessionStatusChange: (id, state) => void runSessionCommand(id, { type: 'setSessionStatus', state }),
+      onSessionLabelsChange: (id, next) => void runSessionCommand(id, { type: 'setLabels', labels: next }),
+      onCreateSession: (id, options) => createSession(store, id, options),
+      onSendMessage: (id, text, message) => sendMessage(store, id, text, message),
+    }),
+    [store],
+  );
+  return useMemo(
+    () => ({
+      workspaces,
+      activeWorkspaceId: workspaceId,
+      activeWorkspaceSlug: workspaces.find(({ id }) => id === workspaceId)?.slug ?? null,
+      isCompactMode,
+      llmConnections,
+      sessionStatuses,
+      labels,
+      // Both come with servers that know them.
+      sources: [],
+      skills: [],
+      sessionOptions,
+      onRefreshWorkspaces,
+      ...actions,
+      ...openers,
+    }),
+    [
+      workspaces,
+      workspaceId,
+      isCompactMode,
+      llmConnections,
+      sessionStatuses,
+      labels,
+      sessionOptions,
+      onRefreshWorkspaces,
+      actions,
+      openers,
+    ],
+  );
+}
+
+type SessionAction =
+  'onSessionOptionsChange' | 'onSessionStatusChange' | 'onSessionLabelsChange' | 'onCreateSession' | 'onSendMessage';
