@@ -3,7 +3,12 @@ import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { CONFIG_DIR } from '../config/paths.ts';
-import { isPathWithinDirectory, isPermissionRulesFile, matchesAllowedWritePath } from './path-containment.ts';
+import {
+  isPathWithinDirectory,
+  isPermissionRulesFile,
+  isStartupFile,
+  matchesAllowedWritePath,
+} from './path-containment.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'paths-'));
 const plans = join(root, 'session/plans');
@@ -58,4 +63,18 @@ test('knows the files whose rules bind the agent itself', () => {
   };
   const found = Object.keys(paths).map((path) => [path, isPermissionRulesFile(path, root, root)]);
   expect(Object.fromEntries(found)).toEqual(paths);
+});
+
+test.each([
+  ['~/.bashrc', true],
+  ['~/notes.txt', false],
+  ['~/.config/nvim/init.lua', false],
+  [join(CONFIG_DIR, 'config.json'), true],
+  ['automations.json', true],
+  ['sources/crm/config.json', true],
+  ['sessions/s1/session.jsonl', true],
+  ['sessions/s1/plans/p.md', false],
+  ['project/config.json', false],
+])('%s can start something by itself: %s', (path, expected) => {
+  expect(isStartupFile(path, root, root)).toBe(expected);
 });

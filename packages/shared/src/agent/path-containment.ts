@@ -48,15 +48,35 @@ export function isPermissionRulesFile(
   workingDirectory = process.cwd(),
 ): boolean {
   const places = [resolveTarget(target, workingDirectory), ...realTargets(target, workingDirectory)];
-  const liesIn = (root: string, rules: RegExp) =>
-    [resolve(root), canonicalizePotentialPath(resolve(root))].some((base) =>
-      places.some((path) => isWithin(path, base) && rules.test(relative(base, path).replaceAll(sep, '/'))),
-    );
-  // Some systems find a file under any letter case.
   return (
     places.some(isGitRepositoryFile) ||
-    liesIn(workspaceRootPath, /^(?:sources\/[^/]+\/)?permissions\.json$/i) ||
-    liesIn(CONFIG_DIR, /^permissions\/|(?:^|\/)permissions\.json$/i)
+    liesIn(places, workspaceRootPath, /^(?:sources\/[^/]+\/)?permissions\.json$/i) ||
+    liesIn(places, CONFIG_DIR, /^permissions\/|(?:^|\/)permissions\.json$/i)
+  );
+}
+
+/**
+ * Whether a write to `target` could start programs or sessions later, without a tool call: shells and git read hidden
+ * files of the home folder, and the workspace has automations, servers of sources and the modes of its sessions. Nobody
+ * means them who allows a folder or works in it.
+ */
+export function isStartupFile(target: string, workspaceRootPath: string, workingDirectory = process.cwd()): boolean {
+  const places = [resolveTarget(target, workingDirectory), ...realTargets(target, workingDirectory)];
+  return (
+    liesIn(places, homedir(), /^\.[^/]+$/) ||
+    liesIn(places, CONFIG_DIR, /^config(?:-defaults)?\.json$/i) ||
+    liesIn(
+      places,
+      workspaceRootPath,
+      /^(?:automations\.json|(?:sources\/[^/]+\/)?config\.json|sessions\/[^/]+\/session\.jsonl)$/i,
+    )
+  );
+}
+
+/** Some systems find a file under any letter case, so the expressions ignore it. */
+function liesIn(places: readonly string[], root: string, files: RegExp): boolean {
+  return [resolve(root), canonicalizePotentialPath(resolve(root))].some((base) =>
+    places.some((path) => isWithin(path, base) && files.test(relative(base, path).replaceAll(sep, '/'))),
   );
 }
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { getBundledAssetsDir } from '../../utils/paths.ts';
 import { parseSimpleCommand } from '../bash-validator/read-only.ts';
-import { isPermissionRulesFile, matchesAllowedWritePath } from '../path-containment.ts';
+import { isPermissionRulesFile, isStartupFile, matchesAllowedWritePath } from '../path-containment.ts';
 import { rulesFor } from '../permissions-merge.ts';
 import type { PermissionsContext } from '../permissions-types.ts';
 import { isReadOnlyBashCommandWithConfig } from '../rejection-guidance.ts';
@@ -136,8 +136,9 @@ function askForFileWrite(toolName: string, input: ToolInput, options: AskModeOpt
 
   const [first] = targets;
   if (first === undefined) return prompt;
+  const isStartup = targets.some((target) => isStartupFile(target, root, workingDirectory));
   const keys = targets.map((target) => getFileWriteRememberKey(target, workingDirectory));
-  if (keys.every((key) => permissionManager.isCommandWhitelisted(key))) {
+  if (!isStartup && keys.every((key) => permissionManager.isCommandWhitelisted(key))) {
     onDebug?.(`Auto-allowing ${toolName} to ${shown} (folder previously approved)`);
     return undefined;
   }
@@ -146,7 +147,7 @@ function askForFileWrite(toolName: string, input: ToolInput, options: AskModeOpt
     onDebug?.(`Auto-allowing ${toolName} to ${shown} (allowed write paths)`);
     return undefined;
   }
-  return targets.length === 1 ? { ...prompt, remember: commandEntry(keys[0]) } : prompt;
+  return targets.length === 1 && !isStartup ? { ...prompt, remember: commandEntry(keys[0]) } : prompt;
 }
 
 function askForShellCommand(toolName: string, input: ToolInput, options: AskModeOptions): PromptInfo | undefined {

@@ -33,7 +33,13 @@ const judge = (answer: () => { risks: string[] } | undefined): GuardedModeCheck 
   },
 });
 
-function run(toolName: string, input: ToolInput, check: GuardedModeCheck, signal?: AbortSignal) {
+function run(
+  toolName: string,
+  input: ToolInput,
+  check: GuardedModeCheck,
+  signal?: AbortSignal,
+  workingDirectory: string | undefined = project,
+) {
   judged.length = 0;
   const call: PreToolUseInput = {
     toolName,
@@ -42,7 +48,7 @@ function run(toolName: string, input: ToolInput, check: GuardedModeCheck, signal
     permissionMode: 'guarded',
     workspaceRootPath: root,
     workspaceId: 'w',
-    workingDirectory: project,
+    workingDirectory,
     activeSourceSlugs: ['tracker'],
     allSourceSlugs: ['tracker'],
     hasSourceActivation: false,
@@ -111,6 +117,13 @@ test.each<[string, ToolInput, string]>([
     'changes permission rules': 'rules',
   };
   expect(reason ? labels[reason] : judged.length > 0 ? 'judged' : 'runs').toBe(outcome);
+});
+
+test('work in the workspace itself does not cover what the workspace starts', async () => {
+  const calm = judge(() => ({ risks: [] }));
+  const write = async (name: string) =>
+    (await run('Write', { file_path: join(root, name) }, calm, undefined, root)).type;
+  expect([await write('notes.md'), await write('automations.json')]).toEqual(['allow', 'prompt']);
 });
 
 test('the call is judged anew when the mode changes meanwhile, and stops with the turn', async () => {

@@ -1,5 +1,5 @@
 import { getPermissionMode } from '../mode-manager.ts';
-import { isPathWithinDirectory, isPermissionRulesFile, resolveTarget } from '../path-containment.ts';
+import { isPathWithinDirectory, isPermissionRulesFile, isStartupFile, resolveTarget } from '../path-containment.ts';
 import { rulesFor } from '../permissions-merge.ts';
 import { isReadOnlyBashCommandWithConfig } from '../rejection-guidance.ts';
 import { evaluateApiEndpointPolicy, evaluateMcpToolPolicy } from '../source-policy.ts';
@@ -124,6 +124,7 @@ function describeFileWrite(input: PreToolUseInput, workingDirectory: string): Gu
   const changesRules = targets.some((target) => isPermissionRulesFile(target, workspaceRootPath, currentDirectory));
   const folders = [workingDirectory, input.plansFolderPath, input.dataFolderPath];
   const isInside = (target: string) =>
+    !isStartupFile(target, workspaceRootPath, currentDirectory) &&
     folders.some((folder) => folder && isPathWithinDirectory(target, folder, currentDirectory));
   if (!changesRules && targets.every(isInside)) return undefined;
 

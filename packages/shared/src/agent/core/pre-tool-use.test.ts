@@ -179,9 +179,9 @@ describe('Ask to Edit', () => {
     expect(check('ask', 'Write', { file_path: `${project}/link.txt` }).type).toBe('prompt');
   });
 
-  test('permission rules are asked about every time', () => {
+  test.each(['permissions.json', 'automations.json'])('%s is asked about every time', (name) => {
     rememberAnswer(check('ask', 'Write', { file_path: join(root, 'notes.txt') }));
-    const result = check('ask', 'Write', { file_path: join(root, 'permissions.json'), content: '{}' });
+    const result = check('ask', 'Write', { file_path: join(root, name) });
     expect(result).toMatchObject({ type: 'prompt', promptType: 'file_write' });
     expect(result).not.toHaveProperty('remember');
   });
