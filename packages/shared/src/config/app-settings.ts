@@ -71,6 +71,9 @@ export const appSettings = {
 
   cloudflareGatewayHost: 'gateway.ai.cloudflare.com',
 
+  /** Answers with a site's icon; size and address of the site follow. */
+  faviconService: 'https://t1.gstatic.com/faviconV2?client=SOCIAL&type=FAVICON&fallback_opts=TYPE,SIZE,URL&size=',
+
   /** Microsoft's installers of the runtime library that document tools need on Windows. */
   vcRedistInstallers: {
     x64: 'https://aka.ms/vs/17/release/vc_redist.x64.exe',

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { appSettings } from '../config/app-settings.ts';
 import { CONFIG_DIR } from '../config/paths.ts';
 import { debug } from './debug.ts';
 import { readJsonFileSync } from './files.ts';
@@ -9,9 +10,6 @@ interface Favicon {
   /** "32x32" or "any"; null without the attribute. */
   sizes: string | null;
 }
-
-/** A public service that answers with a site's icon; the size follows the prefix. */
-const FAVICON_SERVICE = 'https://t1.gstatic.com/faviconV2?client=SOCIAL&type=FAVICON&fallback_opts=TYPE,SIZE,URL&size=';
 
 /** For services whose own domains answer with a logo of the whole suite. A broken one is dropped until the next start. */
 const PROVIDER_ICON_URLS = new Map([
@@ -119,7 +117,7 @@ export function extractRootDomain(host: string): string {
 }
 
 function faviconServiceUrl(domain: string): string {
-  return `${FAVICON_SERVICE}128&url=https://${domain}`;
+  return `${appSettings.faviconService}128&url=https://${domain}`;
 }
 
 async function findLogo(domain: string): Promise<string | null> {
