@@ -32,8 +32,14 @@ const PLATFORM_ACTIONS: PlatformActions = {
   },
 };
 
+interface WindowRootProps {
+  /** Stands in for the content until a model can be used, or the user has put that off. */
+  renderSetup?: ((onFinish: () => void) => ReactNode) | undefined;
+  children: ReactNode;
+}
+
 /** What a main window has around its content: look, connection, sessions, and a way out of a crash. */
-export function WindowRoot({ children }: { children: ReactNode }) {
+export function WindowRoot({ renderSetup, children }: WindowRootProps) {
   const [workspaceId, setWorkspaceId] = useState(() => new URLSearchParams(location.search).get('workspaceId') || null);
   const theme = useChosenTheme(workspaceId);
   return (
@@ -45,7 +51,7 @@ export function WindowRoot({ children }: { children: ReactNode }) {
             <div className="min-h-0 flex-1">
               {/* Another workspace is another window in the same frame. */}
               <WorkspaceRoot key={workspaceId} workspaceId={workspaceId} onWorkspaceChange={setWorkspaceId}>
-                {children}
+                {renderSetup ? <SetupGate renderSetup={renderSetup}>{children}</SetupGate> : children}
               </WorkspaceRoot>
             </div>
           </div>
@@ -53,6 +59,23 @@ export function WindowRoot({ children }: { children: ReactNode }) {
       </UiProviders>
     </CrashBoundary>
   );
+}
+
+function SetupGate({ renderSetup, children }: Required<WindowRootProps>) {
+  const [needsSetup, setNeedsSetup] = useState<boolean | null>(null);
+  useEffect(() => {
+    bridge()
+      .getSetupNeeds()
+      .then(
+        ({ isFullyConfigured }) => setNeedsSetup(!isFullyConfigured),
+        (error) => {
+          console.error('[App] Failed to learn whether a model is set up:', error);
+          setNeedsSetup(false);
+        },
+      );
+  }, []);
+  if (needsSetup === null) return null;
+  return needsSetup ? renderSetup?.(() => setNeedsSetup(false)) : children;
 }
 
 function ConnectionStrip() {

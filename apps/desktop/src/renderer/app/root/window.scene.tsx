@@ -5,7 +5,7 @@ import { sessionMetaMapAtom } from '../session/atoms.ts';
 import { useAppShell } from '../session/shell-context.ts';
 import { WindowRoot } from './WindowRoot.tsx';
 
-/** The window's root around the plainest content: a list of sessions, and the transcript of one. */
+/** The window's root around the plainest content: a list of sessions, and the transcript of one. @contract */
 export default function PlainWindow() {
   return (
     <WindowRoot>

@@ -57,7 +57,7 @@ export interface MessageExtras extends SendMessageOptions {
 
 export const AppShellContext = createContext<AppShellState | null>(null);
 
-/** Null outside the shell, as in set-up. @contract */
+/** Null outside the shell, as in set-up. */
 export function useAppShell(): AppShellState | null {
   return useContext(AppShellContext);
 }

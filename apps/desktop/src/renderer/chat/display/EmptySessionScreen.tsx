@@ -10,9 +10,11 @@ export function EmptySessionScreen({ hasSessions }: { hasSessions: boolean }) {
   const keys = useHotkeys().getHotkeyDisplay('app.newChat');
   const hint = hasSessions ? 'session.emptyHint' : 'session.emptyHintFirst';
   return (
-    <EmptyPanel
-      title={t(hasSessions ? 'session.emptyTitle' : 'session.emptyTitleFirst')}
-      description={keys && <Trans i18nKey={hint} components={{ keys: <Keys keys={keys} /> }} />}
-    />
+    <div className="flex h-full">
+      <EmptyPanel
+        title={t(hasSessions ? 'session.emptyTitle' : 'session.emptyTitleFirst')}
+        description={keys && <Trans i18nKey={hint} components={{ keys: <Keys keys={keys} /> }} />}
+      />
+    </div>
   );
 }
