@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SpawnSessionRequest } from '@orvik/shared/agent/backend/types';
-import { setPermissionMode } from '@orvik/shared/agent/mode-manager';
+import { getPermissionMode, setPermissionMode } from '@orvik/shared/agent/mode-manager';
 import type { PermissionMode } from '@orvik/shared/agent/mode-types';
 import type { PagesToolOptions } from '@orvik/shared/ports/pages';
 import { createAbsentPorts } from '@orvik/shared/ports/ports';
@@ -51,6 +51,17 @@ test.each<[PermissionMode, PermissionMode | undefined, PermissionMode]>([
 ])('an agent in mode %s that asks for %s starts one in mode %s', async (mode, permissionMode, expected) => {
   setPermissionMode(caller.id, mode);
   expect((await spawn({ permissionMode })).permissionMode).toBe(expected);
+  await waitForChild();
+});
+
+test.each([
+  ['/tmp/work/sub', 'guarded'],
+  ['/tmp', 'ask'],
+])('a guarded agent in /tmp/work that asks for the folder %s starts one in mode %s', async (workingDirectory, mode) => {
+  caller.workingDirectory = '/tmp/work';
+  setPermissionMode(caller.id, 'guarded');
+  const child = await spawn({ workingDirectory });
+  expect([child.permissionMode, getPermissionMode(child.id)]).toEqual([mode, mode]);
   await waitForChild();
 });
 

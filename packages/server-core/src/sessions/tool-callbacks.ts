@@ -1,6 +1,7 @@
 import type { SpawnSessionRequest, SpawnSessionResult } from '@orvik/shared/agent/backend/types';
 import { getPermissionMode } from '@orvik/shared/agent/mode-manager';
 import { clampPermissionMode } from '@orvik/shared/agent/mode-types';
+import { isPathWithinDirectory } from '@orvik/shared/agent/path-containment';
 import type { PagesToolCallbacks } from '@orvik/shared/ports/pages';
 import type { CreateTaskInput, CreateTaskResult, SessionScopedToolCallbacks } from '@orvik/shared/ports/session-tools';
 import { appendProjectMemoryEntry } from '@orvik/shared/projects/memory';
@@ -16,6 +17,7 @@ import type { SessionCore } from './core.ts';
 import { createSession } from './create.ts';
 import { isAttendedSession, type ManagedSession } from './managed-session.ts';
 import { archiveSession, setSessionStatus, unarchiveSession } from './metadata.ts';
+import { setSessionPermissionMode } from './permissions.ts';
 import { sendMessage } from './send.ts';
 import {
   describeBackgroundTask,
@@ -123,12 +125,23 @@ export async function spawnSession(
     parentSessionId: callerId,
     ...(!isAttendedSession(session) && { unattended: true }),
   });
+  // What a guarded session writes in its folder is not judged, so a wider folder would be more rights.
+  if (permissionMode === 'guarded' && !isPathWithinDirectory(folderOf(child), folderOf(session))) {
+    setSessionPermissionMode(core, child.id, 'ask');
+  }
   const attachments = await readAttachments(core, session, request.attachments, request.workingDirectory);
   sendMessage(core, child.id, request.prompt, { attachments }).catch((error: unknown) => {
     core.log.error(`First message of spawned session ${child.id} failed:`, error);
   });
   const { id: sessionId, name, llmConnection: connection, model } = child;
   return { sessionId, name: name ?? request.name ?? sessionId, status: 'started', connection, model };
+}
+
+function folderOf({
+  workingDirectory,
+  workspaceRootPath,
+}: Pick<ManagedSession, 'workingDirectory' | 'workspaceRootPath'>) {
+  return workingDirectory ?? workspaceRootPath;
 }
 
 /** Files that are missing or that the agent may not hand on are left out. */
