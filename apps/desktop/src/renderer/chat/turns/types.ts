@@ -43,3 +43,32 @@ export interface TaskOutputUsage {
   inputTokens?: number | undefined;
   outputTokens?: number | undefined;
 }
+
+export interface TodoItem {
+  content: string;
+  status: 'pending' | 'in_progress' | 'completed' | 'interrupted';
+  /** What it is called while it is in progress. */
+  activeForm?: string | undefined;
+}
+
+/** What the agent says when it is done; it may still grow. */
+export interface TurnResponse {
+  messageId: string;
+  text: string;
+  isStreaming: boolean;
+  /** Milliseconds since the epoch. */
+  startedAt: number;
+}
+
+/** What the agent does and says after a message of the user. */
+export interface AssistantTurn {
+  type: 'assistant';
+  /** Stays the same when messages get other ids, and in the next window. */
+  key: string;
+  /** Tool calls and commentary, in order. */
+  activities: readonly TurnActivity[];
+  todos: readonly TodoItem[];
+  response?: TurnResponse | undefined;
+  /** The agent is at it. */
+  isLive: boolean;
+}
