@@ -14,6 +14,8 @@ export interface PickerItem {
   /** Further words by which the search finds it. */
   keywords?: string[] | undefined;
   disabled?: boolean | undefined;
+  /** A control of its own at the right end. */
+  trailing?: ReactNode;
 }
 
 export interface PickerGroup {
@@ -27,6 +29,8 @@ export interface PickerListProps {
   selectedIds?: readonly string[] | undefined;
   onSelect: (id: string) => void;
   searchPlaceholder?: string | undefined;
+  /** For a few items: no search field in sight, though the letters still find them. */
+  isSearchHidden?: boolean | undefined;
   emptyText?: ReactNode;
   /** Stays below the list, such as a hint with key caps. */
   footer?: ReactNode;
@@ -34,7 +38,7 @@ export interface PickerListProps {
 
 /** A list with a search field; the arrow keys move in it while the field has the focus. */
 export function PickerList(props: PickerListProps) {
-  const { groups, selectedIds = [], onSelect, searchPlaceholder, emptyText, footer } = props;
+  const { groups, selectedIds = [], onSelect, searchPlaceholder, isSearchHidden, emptyText, footer } = props;
   const t = useT();
   return (
     <Command
@@ -42,8 +46,11 @@ export function PickerList(props: PickerListProps) {
       defaultValue={selectedIds[0] ?? ''}
       filter={(_id, search, keywords = []) => defaultFilter(keywords.join(' '), search)}
     >
-      <Command.Input className="menu-search" placeholder={searchPlaceholder ?? t('common.search')} />
-      <div className="menu-rule" />
+      <Command.Input
+        className={isSearchHidden ? 'sr-only' : 'menu-search'}
+        placeholder={searchPlaceholder ?? t('common.search')}
+      />
+      {!isSearchHidden && <div className="menu-rule" />}
       <Command.List className="menu-list">
         {emptyText && <Command.Empty className="menu-empty">{emptyText}</Command.Empty>}
         {groups.map(({ heading, items }, index) => (
@@ -62,6 +69,7 @@ export function PickerList(props: PickerListProps) {
                   {item.label}
                   {item.description && <small>{item.description}</small>}
                 </span>
+                {item.trailing}
                 {selectedIds.includes(item.id) && <Check />}
               </Command.Item>
             ))}
