@@ -192,6 +192,8 @@ test('a window follows what happens to sessions elsewhere', async () => {
   await expect.poll(() => store.get(sessionMetaMapAtom).get(other.id)?.name).toBe('Shoes');
   await server.client.invoke('sessions:command', other.id, { type: 'rename', name: 'Boots' });
   await expect.poll(() => store.get(sessionMetaMapAtom).get(other.id)?.name).toBe('Boots');
+  await server.client.invoke('sessions:command', other.id, { type: 'markUnread' });
+  await expect.poll(() => store.get(sessionMetaMapAtom).get(other.id)?.hasUnread).toBe(true);
   await server.client.invoke('sessions:delete', other.id);
   await expect.poll(() => store.get(sessionMetaMapAtom).has(other.id)).toBe(false);
   expect(await loadSessionMessages(store.get, store.set, other.id)).toBeNull();
