@@ -11,6 +11,8 @@ export default defineConfig({
   root: import.meta.dirname,
   base: './',
   plugins: [react(), tailwindcss()],
+  // Formulas of one version, or the style sheet fits only some of them.
+  resolve: { dedupe: ['katex'] },
   build: {
     outDir: join(import.meta.dirname, '../../dist/renderer'),
     emptyOutDir: true,

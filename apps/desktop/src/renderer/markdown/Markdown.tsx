@@ -1,8 +1,18 @@
+import 'katex/dist/katex.min.css';
 import { cx } from 'class-variance-authority';
-import ReactMarkdown from 'react-markdown';
+import { type ComponentProps, createContext, type MouseEvent, useContext, useMemo } from 'react';
+import ReactMarkdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
+import rehypeKatex from 'rehype-katex';
+import rehypeRaw from 'rehype-raw';
 import remarkGfm from 'remark-gfm';
-
-export type PreviewKind = 'html-preview' | 'pdf-preview' | 'image-preview' | 'markdown-preview';
+import remarkMath from 'remark-math';
+import { autoLinkMarkdown } from './autolink.ts';
+import { BlockBoundary } from './blocks/BlockBoundary.tsx';
+import { Fence, type FenceContent } from './blocks/Fence.tsx';
+import { KATEX_OPTIONS } from './blocks/katex-options.ts';
+import { readLinkTarget, transformUrl } from './links.ts';
+import { keepSafeHtml, showMentionedTags } from './safe-html.ts';
+import { foldSections } from './sections.ts';
 
 export interface MarkdownProps {
   /** The source. */
@@ -17,15 +27,129 @@ export interface MarkdownProps {
   collapsible?: boolean | undefined;
   /** A message that begins with a diagram shows it without the button that enlarges it. */
   hideFirstMermaidExpand?: boolean | undefined;
-  /** Kinds of preview that show as code. */
-  disablePreviewBlocks?: ReadonlySet<PreviewKind> | undefined;
 }
 
-/** Turns Markdown into the window's rich text. Give it stable handlers: new ones render everything again. */
-export function Markdown({ children, className }: MarkdownProps) {
+/** Turns Markdown into the window's rich text. */
+export function Markdown(props: MarkdownProps) {
+  const { children: source, mode = 'minimal', className, onUrlClick, onFileClick } = props;
+  const { collapsible = false, hideFirstMermaidExpand = true } = props;
+  const firstDiagram = hideFirstMermaidExpand ? findFirstDiagram(source) : undefined;
+  const context = useMemo(() => ({ onUrlClick, onFileClick, firstDiagram }), [onUrlClick, onFileClick, firstDiagram]);
+  // One element for one source: everything else can change without reading it again.
+  const content = useMemo(
+    () => (
+      <ReactMarkdown
+        remarkPlugins={REMARK_PLUGINS}
+        rehypePlugins={collapsible ? FOLDING_PLUGINS : REHYPE_PLUGINS}
+        components={COMPONENTS}
+        urlTransform={transformUrl}
+      >
+        {autoLinkMarkdown(source)}
+      </ReactMarkdown>
+    ),
+    [source, collapsible],
+  );
   return (
-    <div className={cx('markdown-content', className)}>
-      <ReactMarkdown remarkPlugins={[remarkGfm]}>{children}</ReactMarkdown>
+    <div className={cx('markdown-content', className)} data-mode={mode} onClickCapture={keepPage} onAuxClick={keepPage}>
+      <MarkdownContext value={context}>
+        <BlockBoundary
+          // What could not be drawn may be whole with the next word.
+          attempt={source}
+          message="[Markdown] Rendering failed, showing the source:"
+          fallback={<div className="whitespace-pre-wrap">{source}</div>}
+        >
+          {content}
+        </BlockBoundary>
+      </MarkdownContext>
     </div>
   );
+}
+
+interface MarkdownContextValue extends Pick<MarkdownProps, 'onUrlClick' | 'onFileClick'> {
+  /** Source of the diagram that shows no button. */
+  firstDiagram: string | undefined;
+}
+
+const MarkdownContext = createContext<MarkdownContextValue>({ firstDiagram: undefined });
+
+// Dollars in pairs only: the source has its formulas rewritten, and prices are none.
+const REMARK_PLUGINS: Options['remarkPlugins'] = [remarkGfm, [remarkMath, { singleDollarTextMath: false }]];
+const REHYPE_PLUGINS: NonNullable<Options['rehypePlugins']> = [
+  showMentionedTags,
+  rehypeRaw,
+  keepSafeHtml,
+  [rehypeKatex, KATEX_OPTIONS],
+];
+const FOLDING_PLUGINS: typeof REHYPE_PLUGINS = [...REHYPE_PLUGINS, foldSections];
+
+const COMPONENTS: Components = { a: Link, pre: Preformatted, code: Code, table: Table, img: Picture };
+
+function findFirstDiagram(source: string): string | undefined {
+  return /^\s*```mermaid\n([\s\S]*?)(?:\n?```)/.exec(source)?.[1];
+}
+
+/** No link of an answer leads the window away, whoever has drawn it. */
+function keepPage(event: MouseEvent): void {
+  if (event.target instanceof Element && event.target.closest('a')) event.preventDefault();
+}
+
+function Link({ node, href, children, ...props }: ComponentProps<'a'> & ExtraProps) {
+  const { onUrlClick, onFileClick } = useContext(MarkdownContext);
+  const open = () => {
+    const written = String(node?.properties.href ?? '').trim();
+    const target = readLinkTarget(written || textOf(node).trim());
+    if (target?.type === 'url') onUrlClick?.(target.url);
+    if (target?.type === 'file') onFileClick?.(target.path);
+  };
+  return (
+    <a {...props} href={href || undefined} onClick={open}>
+      {children}
+    </a>
+  );
+}
+
+function Preformatted({ node, children }: ComponentProps<'pre'> & ExtraProps) {
+  const [code] = node?.children ?? [];
+  if (code?.type !== 'element' || code.tagName !== 'code') return <pre>{children}</pre>;
+  return <FenceInContext {...readFence(code)} />;
+}
+
+function Code({ node, className, children }: ComponentProps<'code'> & ExtraProps) {
+  const { start, end } = node?.position ?? {};
+  if (node && start?.line !== end?.line) return <FenceInContext {...readFence(node)} />;
+  return <code className={cx('inline-code', className)}>{children}</code>;
+}
+
+function FenceInContext(fence: FenceContent) {
+  const { firstDiagram } = useContext(MarkdownContext);
+  return <Fence {...fence} isFirstDiagram={fence.code === firstDiagram} />;
+}
+
+type Element = NonNullable<ExtraProps['node']>;
+
+function readFence(code: Element): FenceContent {
+  const classes = String(code.properties.className ?? '').replaceAll(',', ' ');
+  return {
+    language: /language-([\w-]+)/.exec(classes)?.[1],
+    code: textOf(code).replace(/\n$/, ''),
+    offset: code.position?.start.offset ?? 0,
+  };
+}
+
+function textOf(node: Element | undefined): string {
+  return (node?.children ?? [])
+    .map((child) => (child.type === 'text' ? child.value : child.type === 'element' ? textOf(child) : ''))
+    .join('');
+}
+
+function Table({ children }: ComponentProps<'table'>) {
+  return (
+    <div className="rich-block table-block">
+      <table className="data-table">{children}</table>
+    </div>
+  );
+}
+
+function Picture({ node, alt, ...props }: ComponentProps<'img'> & ExtraProps) {
+  return props.src ? <img alt={alt ?? ''} loading="lazy" {...props} /> : alt;
 }

@@ -1,0 +1,80 @@
+import {
+  DEFAULT_THEMES,
+  type DiffsTheme,
+  type FileDiffMetadata,
+  getSingularPatch,
+  parseDiffFromFile,
+  registerCustomTheme,
+  resolveTheme,
+  setLanguageOverride,
+} from '@pierre/diffs';
+import { FileDiff, type FileDiffOptions } from '@pierre/diffs/react';
+import { useMemo } from 'react';
+
+let hasThemes = false;
+
+/** Makes "orvik-dark" and "orvik-light": the renderer's own themes on the window's paper. */
+export function registerDiffThemes(): void {
+  if (hasThemes) return;
+  hasThemes = true;
+  for (const mode of ['dark', 'light'] as const) {
+    const name = `orvik-${mode}`;
+    const load = async (): Promise<DiffsTheme> => {
+      const theme = await resolveTheme(DEFAULT_THEMES[mode]);
+      const colors = { ...theme.colors, 'editor.background': 'transparent' };
+      const textmate = theme.textmate && { ...theme.textmate, name, bg: 'transparent', colors };
+      return { ...theme, name, bg: 'transparent', colors, ...(textmate && { textmate }) };
+    };
+    registerCustomTheme(name, load, 'diffs');
+  }
+}
+
+/** For the tree that the renderer draws in, which no style sheet of the page reaches. */
+const STYLES = `
+  :host { --diffs-fg: var(--diff-text); }
+  [data-separator=simple] { min-height: 0; margin-block: 6px; border-top: 1px solid var(--border); background: none; }
+  [data-separator=simple]:first-child { display: none; }
+  [data-diff-span] { border-radius: 0; }
+  [data-disable-line-numbers] [data-gutter] { display: none !important; }
+  [data-indicators=classic] [data-line] { padding-inline: calc(15px + 2ch) 15px; }
+  [data-indicators=classic] [data-line]::before { left: 15px !important; color: inherit !important; }
+`;
+
+export interface DiffRendererProps {
+  /** One file's changes, or its two versions. */
+  source: string | { original: string; modified: string; filePath: string; language: string };
+  isDark: boolean;
+  options: FileDiffOptions<undefined, undefined>;
+  /** Colours words, not only changes. */
+  isColored?: boolean | undefined;
+  className?: string | undefined;
+}
+
+/** Loaded when the first diff shows. */
+export default function DiffRenderer({ source, isDark, options, isColored, className }: DiffRendererProps) {
+  registerDiffThemes();
+  const fileDiff = useMemo(() => {
+    const diff = parseSource(source);
+    // One ink: in a diff, colour means change.
+    return isColored ? diff : setLanguageOverride(diff, 'text');
+  }, [source, isColored]);
+  const allOptions = useMemo<typeof options>(
+    () => ({
+      theme: isDark ? 'orvik-dark' : 'orvik-light',
+      themeType: isDark ? 'dark' : 'light',
+      lineDiffType: 'word',
+      overflow: 'scroll',
+      disableFileHeader: true,
+      unsafeCSS: STYLES,
+      ...options,
+    }),
+    [isDark, options],
+  );
+  return <FileDiff fileDiff={fileDiff} options={allOptions} className={className ?? ''} />;
+}
+
+function parseSource(source: DiffRendererProps['source']): FileDiffMetadata {
+  if (typeof source === 'string') return getSingularPatch(source);
+  const { original, modified, filePath: name } = source;
+  return parseDiffFromFile({ name, contents: original }, { name, contents: modified });
+}

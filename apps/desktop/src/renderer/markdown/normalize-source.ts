@@ -1,0 +1,73 @@
+import { findCodeRanges } from './source-ranges.ts';
+
+/** Rewrites marks that models set and Markdown's rules read otherwise, outside of code. */
+export function normalizeSource(markdown: string): string {
+  const source = markdown.replaceAll('\r\n', '\n');
+  if (!MAY_CHANGE.test(source)) return source;
+  const prose = hideCode(source);
+  const edits = RULES.flatMap(({ pattern, open, close }) =>
+    [...prose.matchAll(pattern)].flatMap(({ index, 0: match, groups = {} }) => {
+      const { indent = '', mark = '', end = mark } = groups;
+      const start = index + indent.length;
+      return [
+        { start, length: mark.length, text: open(indent) },
+        { start: index + match.trimEnd().length - end.length, length: end.length, text: close(indent) },
+      ];
+    }),
+  ).sort((a, b) => a.start - b.start);
+
+  let normalized = '';
+  let position = 0;
+  for (const { start, length, text } of edits) {
+    // Two rules can find the same mark.
+    if (start < position) continue;
+    normalized += source.slice(position, start) + text;
+    position = start + length;
+  }
+  return normalized + source.slice(position);
+}
+
+const MAY_CHANGE = /\$|\\[([]|\*\*/;
+
+interface MarkRule {
+  /** With the group `mark`, and `end` where the closing mark is another one. */
+  pattern: RegExp;
+  open: (indent: string) => string;
+  close: (indent: string) => string;
+}
+
+const inlineMath = { open: () => '$$', close: () => '$$' };
+const displayMath = {
+  open: (indent: string) => `$$\n${indent}`,
+  close: (indent: string) => `\n${indent}$$`,
+};
+
+const RULES: readonly MarkRule[] = [
+  // A formula with lines of its own is meant to stand alone.
+  { pattern: /^(?<indent>[\t ]*)(?<mark>\$\$)(?!\$)[^$\n]+\$\$[\t ]*$/gm, ...displayMath },
+  { pattern: /^(?<indent>[\t ]*)(?<mark>\\\[)(?:(?!\n[\t ]*\n)[\s\S]){1,2000}?(?<end>\\\])[\t ]*$/gm, ...displayMath },
+  { pattern: /(?<!\\)(?<mark>\\\[)(?:(?!\n[\t ]*\n)[\s\S]){1,2000}?(?<end>\\\])/g, ...inlineMath },
+  { pattern: /(?<!\\)(?<mark>\\\()(?:(?!\n[\t ]*\n)[\s\S]){1,2000}?(?<end>\\\))/g, ...inlineMath },
+  // Single dollars are mostly prices: a formula touches both of its marks, and no letter or figure stands outside.
+  { pattern: /(?<![\\$\w])(?<mark>\$)(?![\s$])(?:[^$\\\n]|\\.){0,1000}(?<=[^\s\\])\$(?![\w$])/g, ...inlineMath },
+  // Between letters, marks next to punctuation open or close nothing. Chinese has no blanks there, and the reader would
+  // see the asterisks.
+  {
+    pattern:
+      /(?<![*\\])(?<mark>\*\*)(?=[^\s*])(?:(?<=[\p{L}\p{N}]\*\*)\p{P}[^*\n]{0,500}?[^\s*]|[^*\n]{0,500}?\p{P}(?=\*\*[\p{L}\p{N}]))\*\*(?!\*)/gu,
+    open: () => '<strong>',
+    close: () => '</strong>',
+  },
+];
+
+/** The same length, with nothing in the code that looks like a mark. */
+function hideCode(source: string): string {
+  let hidden = '';
+  let end = 0;
+  for (const code of findCodeRanges(source)) {
+    const text = source.slice(code.start, code.end);
+    hidden += source.slice(end, code.start) + text.replace(/[^`\n]/g, 'x');
+    end = code.end;
+  }
+  return hidden + source.slice(end);
+}
