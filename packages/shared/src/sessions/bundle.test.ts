@@ -45,6 +45,7 @@ test('values of another form are refused', () => {
     { ...bundle, version: 2 },
     { ...bundle, files: undefined },
     { ...bundle, sourceFolder: 1 },
+    { ...bundle, sourceFolder: 'x' },
     { ...bundle, session: { ...session, messages: undefined } },
     { ...bundle, session: { ...session, header: { ...session?.header, id: '../x' } } },
     { ...bundle, session: { ...session, header: { id: 's1' } } },

@@ -60,7 +60,7 @@ export function validateBundle(value: unknown): value is SessionBundle {
   } catch {
     return false;
   }
-  if (value.sourceFolder !== undefined && typeof value.sourceFolder !== 'string') return false;
+  if (value.sourceFolder !== undefined && !isSessionFolder(value.sourceFolder)) return false;
   return typeof header.createdAt === 'number' && Array.isArray(value.files);
 }
 
@@ -73,6 +73,11 @@ export function relocateBundleMessages(
   if (!sourceFolder) return session.messages;
   const lines = session.messages.map((message) => makeSessionPathPortable(JSON.stringify(message), sourceFolder));
   return parseMessagesResilient(lines.map((line) => expandSessionPath(line, folder)));
+}
+
+/** Every mention of the folder is rewritten: a single letter would make a large transcript many times as large. */
+function isSessionFolder(value: unknown): boolean {
+  return typeof value === 'string' && /[\\/]sessions[\\/][\w-]+$/.test(value);
 }
 
 function readStoredHeader(file: string): SessionHeader | null {
