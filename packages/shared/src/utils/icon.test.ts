@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { Readable } from 'node:stream';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { extractCommandNames, loadToolIcons, resolveToolIcon } from './cli-icon-resolver.ts';
 import { downloadIcon, findIconFile, validateIconValue } from './icon.ts';
@@ -33,11 +34,16 @@ test.each([
   expect(validateIconValue(value)).toBe(expected);
 });
 
+function* endlessPicture(): Generator<Buffer> {
+  for (;;) yield Buffer.alloc(100_000);
+}
+
 test('a download is named by its type, else by its address', async () => {
   const server = createServer((request, response) => {
     if (request.url === '/typed') response.setHeader('Content-Type', 'image/png; charset=binary');
     response.statusCode = request.url === '/missing' ? 404 : 200;
-    response.end('picture');
+    if (request.url === '/endless.gif') Readable.from(endlessPicture()).pipe(response);
+    else response.end('picture');
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;
@@ -49,6 +55,7 @@ test('a download is named by its type, else by its address', async () => {
     expect(await download('/typed')).toBe('icon.png');
     expect(await download('/photo.JPEG')).toBe('icon.jpg');
     expect(await download('/missing')).toBeNull();
+    expect(await download('/endless.gif')).toBeNull();
     expect(findIconFile(folder)).toBe(join(folder, 'icon.png'));
     expect(await download('/plain')).toBe('icon.svg');
     expect(findIconFile(folder)).toBe(join(folder, 'icon.svg'));

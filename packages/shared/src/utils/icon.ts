@@ -8,6 +8,9 @@ import { ICON_EXTENSIONS, isEmoji, isIconUrl, isInvalidIconValue } from './icon-
 /** What to draw for an item that may have an icon value, an icon file, both or neither. */
 export type ResolvedIcon = { type: 'emoji' | 'url' | 'file'; value: string } | { type: 'none' };
 
+const DOWNLOAD_TIMEOUT_MS = 30_000;
+const MAX_DOWNLOAD_BYTES = 5 * 1024 * 1024;
+
 const CONTENT_TYPE_TO_EXT = new Map([
   ['image/svg+xml', '.svg'],
   ['image/png', '.png'],
@@ -58,7 +61,8 @@ export async function downloadIcon(
 ): Promise<string | null> {
   debug(`[${context}] Downloading icon from:`, url);
   try {
-    const response = await fetch(url, { headers: { 'User-Agent': 'Orvik-Agent/1.0' } });
+    const signal = AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS);
+    const response = await fetch(url, { headers: { 'User-Agent': 'Orvik-Agent/1.0' }, signal });
     if (!response.ok) {
       debug(`[${context}] Icon download failed:`, response.status, response.statusText);
       return null;
@@ -66,13 +70,25 @@ export async function downloadIcon(
     const extension = extensionOf(response.headers.get('content-type'), url);
     if (!extension) debug(`[${context}] Could not determine icon type, defaulting to .svg`);
     const path = joinQuenlowManagedPath(folder, `${baseName}${extension ?? '.svg'}`);
-    writeFileSync(path, new Uint8Array(await response.arrayBuffer()));
+    writeFileSync(path, await readImage(response));
     debug(`[${context}] Icon downloaded successfully:`, path);
     return path;
   } catch (error) {
     debug(`[${context}] Icon download error:`, messageOf(error));
     return null;
   }
+}
+
+/** An answer without an end would use up the memory of the whole server. */
+async function readImage({ body }: Response): Promise<Buffer> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of body ?? []) {
+    size += chunk.length;
+    if (size > MAX_DOWNLOAD_BYTES) throw new Error(`The image is larger than ${MAX_DOWNLOAD_BYTES} bytes`);
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
 }
 
 function extensionOf(contentType: string | null, url: string): string | undefined {
