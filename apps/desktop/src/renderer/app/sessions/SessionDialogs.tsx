@@ -2,7 +2,6 @@ import { useAtom } from 'jotai';
 import { useState } from 'react';
 import { useT } from '../../ui/i18n.ts';
 import { ConfirmDialog } from '../../ui/kit/Dialog.tsx';
-import { useRegisterModal } from '../../ui/layers/modals.tsx';
 import { runSessionCommand } from '../root/session-actions.ts';
 import type { SessionMeta } from '../session/types.ts';
 import { RenameDialog } from './RenameDialog.tsx';
@@ -45,7 +44,6 @@ function RenameSession({ session, onClose }: { session: SessionMeta; onClose: ()
 function DeleteSessions({ sessions, onClose }: { sessions: readonly SessionMeta[]; onClose: () => void }) {
   const t = useT();
   const { handleDeleteWithToast } = useSessionActions();
-  useRegisterModal(true, onClose);
   const [first] = sessions;
   const isOne = sessions.length === 1 && first;
   return (

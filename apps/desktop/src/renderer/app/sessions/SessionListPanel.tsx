@@ -1,6 +1,6 @@
 import { useAtomValue } from 'jotai';
 import { Archive, MessagesSquare, Plus, Search } from 'lucide-react';
-import { type MouseEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import { useFocusZone } from '../../ui/focus/FocusZoneProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { Button, IconButton } from '../../ui/kit/Button.tsx';
@@ -15,7 +15,7 @@ import { FilterMenu } from './FilterMenu.tsx';
 import { countFilters } from './filter-rows.ts';
 import { GroupedList } from './GroupedList.tsx';
 import { sessionListFiltersAtom, sessionSelection } from './list-state.ts';
-import { SessionMenuItems } from './SessionMenu.tsx';
+import { SESSION_MENU_CLASS, SessionMenuItems } from './SessionMenu.tsx';
 import { SessionRow } from './SessionRow.tsx';
 import { SessionSearchHeader } from './SessionSearchHeader.tsx';
 import { startSessionSwitch } from './switch-timing.ts';
@@ -43,8 +43,10 @@ export function SessionListPanel(props: SessionListPanelProps) {
   const [query, setQuery] = useState<string | null>(null);
   const sessions = useFilteredSessions(filter);
   const { hasMore, showMore, ...page } = useSessionPage(sessions, now);
-  const search = useSearchResults(sessions, query ?? '');
-  const isSearch = query !== null && query.trim() !== '';
+  // Typing goes before drawing what was found.
+  const wanted = useDeferredValue(query ?? '');
+  const search = useSearchResults(sessions, wanted);
+  const isSearch = wanted.trim() !== '';
   const groups = isSearch ? search.groups : page.groups;
   const ids = useMemo(() => groups.flatMap(({ items }) => items.map(({ id }) => id)), [groups]);
 
@@ -100,7 +102,7 @@ export function SessionListPanel(props: SessionListPanelProps) {
                 session={session}
                 rowProps={navigation.getRowProps(session.id)}
                 now={now}
-                query={isSearch ? query : undefined}
+                query={isSearch ? wanted : undefined}
                 snippet={isSearch ? search.snippets.get(session.id) : undefined}
               />
             )}
@@ -151,7 +153,7 @@ function SelectionMenu({ selectedIds, children }: { selectedIds: ReadonlySet<str
   };
   const sessions = ids.flatMap((id) => metas.get(id) ?? []);
   return (
-    <ContextMenu menu={<SessionMenuItems sessions={sessions} />}>
+    <ContextMenu menu={<SessionMenuItems sessions={sessions} />} className={SESSION_MENU_CLASS}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the rows inside take the focus */}
       <div className="flex min-h-0 flex-1 flex-col" onContextMenu={choose}>
         {children}

@@ -57,6 +57,9 @@ import {
 import { sessionDialogAtom } from './session-dialogs.ts';
 import { getSessionTitle } from './title.ts';
 
+/** For the menu around the items: all of them are in view where the window has room. */
+export const SESSION_MENU_CLASS = 'max-h-(--radix-popper-available-height)';
+
 export interface SessionMenuProps {
   /** One, or all that are selected. */
   sessions: readonly SessionMeta[];

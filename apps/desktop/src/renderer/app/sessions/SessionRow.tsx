@@ -10,7 +10,7 @@ import { formatCompactTime } from './compact-time.ts';
 import { getSessionTime } from './grouping.ts';
 import { highlightMatch } from './highlight.tsx';
 import { type RunState, useRunState } from './run-state.ts';
-import { SessionMenuItems, SessionMenuSheet } from './SessionMenu.tsx';
+import { SESSION_MENU_CLASS, SessionMenuItems, SessionMenuSheet } from './SessionMenu.tsx';
 import { useSessionActions } from './session-actions.ts';
 import { getSessionPreview, getSessionTitle } from './title.ts';
 
@@ -99,7 +99,7 @@ function SessionMenuButton({ session, label, tabIndex }: { session: SessionMeta;
   );
   if (!isNarrow) {
     return (
-      <Menu trigger={button} align="end">
+      <Menu trigger={button} align="end" className={SESSION_MENU_CLASS}>
         <SessionMenuItems sessions={[session]} />
       </Menu>
     );

@@ -19,6 +19,7 @@ import {
   Zap,
 } from 'lucide-react';
 import { type ReactNode, useMemo, useState } from 'react';
+import { PlatformActionsContext } from '../../markdown/platform-actions.ts';
 import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
 import { useIsNarrow } from '../../ui/media.ts';
@@ -159,9 +160,11 @@ export default function Navigator() {
   });
   return (
     <Provider store={store}>
-      <Shell store={store}>
-        <Panels />
-      </Shell>
+      <PlatformActionsContext value={{ fileManagerName: 'Finder' }}>
+        <Shell store={store}>
+          <Panels />
+        </Shell>
+      </PlatformActionsContext>
     </Provider>
   );
 }
@@ -204,6 +207,7 @@ function Panels() {
   const t = useT();
   const [filter, setFilter] = useState<SessionFilter>({ kind: 'allSessions' });
   const [openId, setOpenId] = useState<string | null>(null);
+  const isNarrow = useIsNarrow();
   const navigation = { state: parseRoute('allSessions'), navigate: () => {} };
   return (
     <NavigationContext value={navigation}>
@@ -219,9 +223,11 @@ function Panels() {
               onNewSession={() => {}}
             />
           </section>
-          <section className="panel detail" aria-label="Detail">
-            <p className="p-6 text-tertiary">{openId}</p>
-          </section>
+          {!isNarrow && (
+            <section className="panel detail" aria-label="Detail">
+              <p className="p-6 text-tertiary">{openId}</p>
+            </section>
+          )}
         </main>
       </div>
       <SessionDialogs />

@@ -14,7 +14,7 @@ import { getSessionTitle } from './title.ts';
 import { MAX_RESULTS, useSessionSearch } from './use-session-search.ts';
 
 /** More than a window shows; the next ones come when the end of the list does. */
-const PAGE_SIZE = 60;
+const PAGE_SIZE = 40;
 
 /** The sessions that the sidebar's entry and the filter menu let through, newest first. */
 export function useFilteredSessions(filter: SessionFilter): readonly SessionMeta[] {

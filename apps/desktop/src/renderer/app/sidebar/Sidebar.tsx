@@ -41,7 +41,7 @@ export function Sidebar({ links, footerLinks = [], onNewSession, header }: Sideb
           onClick={(event) => onNewSession(event.metaKey || event.ctrlKey)}
         >
           <Plus />
-          <span className="truncate">{t('menu.newChat')}</span>
+          <span className="truncate">{t('shortcuts.action.newChat')}</span>
           {keys && <Keys keys={keys} />}
         </button>
       </SidebarContextMenu>

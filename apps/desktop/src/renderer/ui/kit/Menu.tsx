@@ -45,18 +45,23 @@ export function Menu({ trigger, side, align = 'start', className, children, ...s
 export interface ContextMenuProps {
   /** Same as the children of a `Menu`. */
   menu: ReactNode;
+  className?: string | undefined;
   /** What is clicked with the right button: one element that takes a ref. */
   children: ReactElement;
 }
 
-export function ContextMenu({ menu, children }: ContextMenuProps) {
+export function ContextMenu({ menu, className, children }: ContextMenuProps) {
   const [isOpen, setOpen] = useOpenState();
   const onEscapeKeyDown = useRadixLayer(isOpen, () => setOpen(false));
   return (
     <RadixContextMenu.Root open={isOpen} onOpenChange={setOpen}>
       <RadixContextMenu.Trigger asChild>{children}</RadixContextMenu.Trigger>
       <RadixContextMenu.Portal>
-        <RadixContextMenu.Content className="menu menu-list" collisionPadding={8} onEscapeKeyDown={onEscapeKeyDown}>
+        <RadixContextMenu.Content
+          className={cx('menu menu-list', className)}
+          collisionPadding={8}
+          onEscapeKeyDown={onEscapeKeyDown}
+        >
           <PartsContext value={RadixContextMenu}>{menu}</PartsContext>
         </RadixContextMenu.Content>
       </RadixContextMenu.Portal>
