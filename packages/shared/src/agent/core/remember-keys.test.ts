@@ -38,6 +38,7 @@ test.each([
   ['curl -qsS https://API.example.com/x', ['api.example.com']],
   ['curl --disable -H "A: b" -- http://a.example b.example:80/x http://a.example', ['a.example', 'b.example']],
   ['curl -q', []],
+  ['./curl -q https://a.example', undefined],
   ['curl -s https://a.example', undefined],
   ['curl -q -o out https://a.example', undefined],
   ['curl -q -sXPOST https://a.example', undefined],

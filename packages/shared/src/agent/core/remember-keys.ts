@@ -119,8 +119,9 @@ export function getApiRememberKey(sourceSlug: string, method: string, path: stri
  */
 export function getNetworkCommandHosts(command: string): string[] | undefined {
   const [first, ...args] = parseSimpleCommand(command) ?? [];
-  // Only these, and only in first place, keep curl from reading a configuration file with more options.
-  if (!first || commandName(first) !== 'curl' || !/^(?:--disable|-q[46fgGiINsS]*)$/.test(args[0] ?? '')) {
+  // The system's own: a project may hold another program of that name. Only these options, and only in first place,
+  // keep it from reading a configuration file with more options.
+  if (first !== 'curl' || !/^(?:--disable|-q[46fgGiINsS]*)$/.test(args[0] ?? '')) {
     return undefined;
   }
   const hosts = new Set<string>();
