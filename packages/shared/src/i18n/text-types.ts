@@ -186,7 +186,9 @@ export interface Texts {
   'chat.conversationCompacted': null;
   'chat.credentials.authenticationRequired': null;
   'chat.credentials.hideValue': null;
+  'chat.credentials.password': null;
   'chat.credentials.showValue': null;
+  'chat.credentials.username': null;
   'chat.enterSessionName': null;
   'chat.failedToLoadConversation': null;
   'chat.failedToStopSharing': null;
@@ -491,8 +493,12 @@ export interface Texts {
   'dialog.whatsapp.title': null;
   'diff.disableBackground': null;
   'diff.enableBackground': null;
+  'diff.expandAll': null;
+  'diff.noNewlineAtEnd': null;
+  'diff.showFullLine': null;
   'diff.switchToSplit': null;
   'diff.switchToUnified': null;
+  'diff.unmodifiedLines': { lines: string | number };
   'editPopover.describePlaceholder': null;
   'editPopover.example.addLabel': null;
   'editPopover.example.addSkill': null;

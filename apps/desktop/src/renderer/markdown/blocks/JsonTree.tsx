@@ -15,7 +15,8 @@ export function JsonTree({ value, openLevels }: JsonTreeProps) {
       className="json-tree"
       style={{ fontSize: 12, lineHeight: '20px' }}
       value={value}
-      collapsed={openLevels ?? false}
+      // The library takes `false` for "closed".
+      collapsed={openLevels ?? Number.POSITIVE_INFINITY}
       displayDataTypes={false}
       shortenTextAfterLength={100}
       components={COMPONENTS}

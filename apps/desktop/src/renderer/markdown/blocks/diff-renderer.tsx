@@ -3,13 +3,15 @@ import {
   type DiffsTheme,
   type FileDiffMetadata,
   getSingularPatch,
+  i18n,
   parseDiffFromFile,
   registerCustomTheme,
   resolveTheme,
   setLanguageOverride,
 } from '@pierre/diffs';
 import { FileDiff, type FileDiffOptions } from '@pierre/diffs/react';
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
+import { useT } from '../../ui/i18n.ts';
 
 let hasThemes = false;
 
@@ -34,30 +36,46 @@ const STYLES = `
   :host { --diffs-fg: var(--diff-text); }
   [data-separator=simple] { min-height: 0; margin-block: 6px; border-top: 1px solid var(--border); background: none; }
   [data-separator=simple]:first-child { display: none; }
+  [data-separator=line-info] { background: none; }
   [data-diff-span] { border-radius: 0; }
   [data-disable-line-numbers] [data-gutter] { display: none !important; }
   [data-indicators=classic] [data-line] { padding-inline: calc(15px + 2ch) 15px; }
   [data-indicators=classic] [data-line]::before { left: 15px !important; color: inherit !important; }
 `;
 
+const HEADER_LINK = `
+  [data-diffs-header] { cursor: pointer; }
+  [data-diffs-header]:hover [data-title] { text-decoration: underline; }
+`;
+
 export interface DiffRendererProps {
   /** One file's changes, or its two versions. */
-  source: string | { original: string; modified: string; filePath: string; language: string };
+  source: string | { original: string; modified: string; filePath: string };
   isDark: boolean;
   options: FileDiffOptions<undefined, undefined>;
-  /** Colours words, not only changes. */
-  isColored?: boolean | undefined;
-  className?: string | undefined;
+  /** Colours words too. Without it the text has one ink, and colour means change. */
+  language?: string | undefined;
+  hasHeaderLink?: boolean | undefined;
 }
 
 /** Loaded when the first diff shows. */
-export default function DiffRenderer({ source, isDark, options, isColored, className }: DiffRendererProps) {
+export default function DiffRenderer(props: DiffRendererProps) {
+  const { source, isDark, options, language = 'text', hasHeaderLink } = props;
   registerDiffThemes();
-  const fileDiff = useMemo(() => {
-    const diff = parseSource(source);
-    // One ink: in a diff, colour means change.
-    return isColored ? diff : setLanguageOverride(diff, 'text');
-  }, [source, isColored]);
+  const t = useT();
+  useEffect(() => {
+    i18n.set({
+      locale: document.documentElement.lang,
+      messages: {
+        // The renderer puts the number in.
+        unmodifiedLines: t('diff.unmodifiedLines', { lines: '{count}' }),
+        expandAll: t('diff.expandAll'),
+        expandLine: t('diff.showFullLine'),
+        noNewlineAtEndOfFile: t('diff.noNewlineAtEnd'),
+      },
+    });
+  }, [t]);
+  const fileDiff = useMemo(() => setLanguageOverride(parseSource(source), language), [source, language]);
   const allOptions = useMemo<typeof options>(
     () => ({
       theme: isDark ? 'orvik-dark' : 'orvik-light',
@@ -65,12 +83,12 @@ export default function DiffRenderer({ source, isDark, options, isColored, class
       lineDiffType: 'word',
       overflow: 'scroll',
       disableFileHeader: true,
-      unsafeCSS: STYLES,
+      unsafeCSS: hasHeaderLink ? STYLES + HEADER_LINK : STYLES,
       ...options,
     }),
-    [isDark, options],
+    [isDark, hasHeaderLink, options],
   );
-  return <FileDiff fileDiff={fileDiff} options={allOptions} className={className ?? ''} />;
+  return <FileDiff fileDiff={fileDiff} options={allOptions} />;
 }
 
 function parseSource(source: DiffRendererProps['source']): FileDiffMetadata {

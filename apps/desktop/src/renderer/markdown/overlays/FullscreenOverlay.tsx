@@ -20,7 +20,6 @@ export function FullscreenOverlay(props: FullscreenOverlayProps) {
   const { isOpen, onClose, accessibleTitle = 'Overlay', error, className, children, ...header } = props;
   const onEscapeKeyDown = useRadixLayer(isOpen, onClose, 'radix-dialog');
   useHiddenTitleBarButtons(isOpen);
-  // Text to copy alone is no reason for a header.
   const { typeBadge, filePath, title, subtitle, headerActions, copyContent } = header;
   const hasHeader = Boolean(typeBadge || filePath || title || subtitle || headerActions || copyContent);
   return (

@@ -1,4 +1,15 @@
-import { CodeBlock } from '../blocks/CodeBlock.tsx';
+import { cx } from 'class-variance-authority';
+import { Columns2, Highlighter, Rows2 } from 'lucide-react';
+import { lazy, type MouseEvent, Suspense, useEffect, useMemo, useRef } from 'react';
+import { useT } from '../../ui/i18n.ts';
+import { IconButton } from '../../ui/kit/Button.tsx';
+import { useTheme } from '../../ui/theme/ThemeProvider.tsx';
+import { languageFromExtension } from '../blocks/languages.ts';
+import { DiffCounts } from '../blocks/MarkdownDiffBlock.tsx';
+
+const DiffRenderer = lazy(() => import('../blocks/diff-renderer.tsx'));
+
+const READY_MS = 100;
 
 export interface DiffViewerProps {
   original: string;
@@ -10,7 +21,7 @@ export interface DiffViewerProps {
   diffStyle?: 'unified' | 'split' | undefined;
   /** The window's when absent. */
   theme?: 'light' | 'dark' | undefined;
-  /** Name of a highlighter theme, instead of the one that goes with `theme`. */
+  /** Name of a highlighter theme, whose colours the words get; without one the text has one ink. */
   shikiTheme?: string | undefined;
   disableBackground?: boolean | undefined;
   /** True when absent. */
@@ -21,9 +32,62 @@ export interface DiffViewerProps {
   className?: string | undefined;
 }
 
-/** @contract */
-export function DiffViewer({ modified }: DiffViewerProps) {
-  return <CodeBlock code={modified} />;
+/**
+ * What changed between two versions of a file.
+ * @contract
+ */
+export function DiffViewer(props: DiffViewerProps) {
+  const {
+    original,
+    modified,
+    filePath = 'file',
+    language = languageFromExtension(filePath),
+    theme,
+    shikiTheme,
+  } = props;
+  const { diffStyle = 'unified', disableBackground = false, disableFileHeader = true, onFileHeaderClick } = props;
+  const { onReady, className } = props;
+  const { isDark } = useTheme();
+  const source = useMemo(() => ({ original, modified, filePath }), [original, modified, filePath]);
+  const options = useMemo(
+    () => ({
+      diffStyle,
+      diffIndicators: 'bars' as const,
+      disableBackground,
+      disableFileHeader,
+      ...(shikiTheme && { theme: shikiTheme }),
+    }),
+    [diffStyle, disableBackground, disableFileHeader, shikiTheme],
+  );
+
+  const notifyReady = useRef(onReady);
+  useEffect(() => {
+    const timer = setTimeout(() => notifyReady.current?.(), READY_MS);
+    return () => clearTimeout(timer);
+  }, []);
+
+  const openFile = (event: MouseEvent) => {
+    // The header lies in a tree of the renderer's own.
+    const isHeader = event.nativeEvent
+      .composedPath()
+      .some((target) => target instanceof Element && target.hasAttribute('data-diffs-header'));
+    if (isHeader) onFileHeaderClick?.(filePath);
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the header inside is what is clicked
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the file can also be opened from the overlay's header
+    <div className={cx('diff-viewer', className)} style={{ colorScheme: theme }} onClick={openFile}>
+      <Suspense>
+        <DiffRenderer
+          source={source}
+          isDark={theme ? theme === 'dark' : isDark}
+          options={options}
+          language={shikiTheme && language}
+          hasHeaderLink={onFileHeaderClick !== undefined}
+        />
+      </Suspense>
+    </div>
+  );
 }
 
 export interface DiffToolbarProps {
@@ -33,4 +97,32 @@ export interface DiffToolbarProps {
   onDiffStyleChange: (diffStyle: 'unified' | 'split') => void;
   disableBackground: boolean;
   onBackgroundChange: (disableBackground: boolean) => void;
+}
+
+/**
+ * How a diff is shown; for the header of its overlay.
+ * @contract
+ */
+export function DiffToolbar(props: DiffToolbarProps) {
+  const { additions, deletions, diffStyle, onDiffStyleChange, disableBackground, onBackgroundChange } = props;
+  const t = useT();
+  const isUnified = diffStyle === 'unified';
+  return (
+    <div className="flex items-center gap-1">
+      <DiffCounts additions={additions} deletions={deletions} />
+      <IconButton
+        label={isUnified ? t('diff.switchToSplit') : t('diff.switchToUnified')}
+        onClick={() => onDiffStyleChange(isUnified ? 'split' : 'unified')}
+      >
+        {isUnified ? <Columns2 /> : <Rows2 />}
+      </IconButton>
+      <IconButton
+        label={disableBackground ? t('diff.enableBackground') : t('diff.disableBackground')}
+        className={disableBackground ? 'text-disabled' : undefined}
+        onClick={() => onBackgroundChange(!disableBackground)}
+      >
+        <Highlighter />
+      </IconButton>
+    </div>
+  );
 }

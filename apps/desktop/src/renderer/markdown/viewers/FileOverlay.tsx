@@ -1,5 +1,6 @@
 import { FileText, Pencil } from 'lucide-react';
 import { useT } from '../../ui/i18n.ts';
+import { CopyButton } from '../overlays/CopyButton.tsx';
 import { PreviewOverlay } from '../overlays/PreviewOverlay.tsx';
 import { CodeViewer } from './CodeViewer.tsx';
 import { ContentFrame } from './ContentFrame.tsx';
@@ -41,13 +42,15 @@ export function FileOverlay(props: FileOverlayProps) {
           : { icon: <FileText />, label: 'Read', variant: 'blue' }
       }
       filePath={filePath}
+      headerActions={<CopyButton content={content} title={t('common.copyAll')} />}
       subtitle={hasRange ? `Lines ${startLine}–${startLine + numLines - 1} of ${totalLines}` : undefined}
       error={error === undefined ? undefined : { label: isWrite ? 'Write Failed' : 'Read Failed', message: error }}
     >
       {command && (
-        <ContentFrame title="Command">
+        <section className="command-box">
+          <h2>Command</h2>
           <pre className="command-line">{command}</pre>
-        </ContentFrame>
+        </section>
       )}
       <ContentFrame title={t('overlay.code')} fitContent minWidth={850}>
         <CodeViewer code={content} filePath={filePath} language={language} startLine={startLine} theme={theme} />
