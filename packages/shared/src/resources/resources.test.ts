@@ -72,6 +72,8 @@ test('no secret leaves the workspace, and each loss is told', () => {
       Authorization: SECRET,
       'X-Api-Key': SECRET,
       'X-Auth-Token': SECRET,
+      'Subscription-Key': SECRET,
+      'X-Password': SECRET,
       Cookie: SECRET,
       'Api-Key': '$ORVIK_KEY',
       'X-Author': 'me',
@@ -100,7 +102,7 @@ test('no secret leaves the workspace, and each loss is told', () => {
   });
   const { bundle, warnings } = exportResources(root, { sources: 'all', automations: true }, functions);
   expect(JSON.stringify(bundle)).not.toContain(SECRET);
-  expect(warnings).toHaveLength(6 + 5);
+  expect(warnings).toHaveLength(6 + 7);
   expect(bundle.sourceWorkspace).toBe('Home');
   expect(bundle.resources.sources).toHaveLength(1);
   expect(bundle.resources.sources?.[0]).toMatchObject({

@@ -10,8 +10,8 @@ const SECRET_SOURCE_FIELDS = [
   { path: ['api', 'testEndpoint', 'headers'], warning: 'api.testEndpoint.headers (may contain auth tokens)' },
 ];
 
-const SECRET_HEADER = /^cookie$|authorization|(?:^|[-_])auth(?:$|[-_])|token|secret|api[-_]?key/i;
-
+const SECRET_HEADER =
+  /^cookie$|authorization|(?:^|[-_])auth(?:$|[-_])|token|secret|password|credential|(?:^|[-_]|api)key(?:$|[-_])/i;
 /** A value that is filled in from the environment when the request is sent. */
 const TEMPLATED = /\$[A-Z_{]/;
 
