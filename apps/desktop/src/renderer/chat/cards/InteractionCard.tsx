@@ -1,11 +1,39 @@
+import { AdminApprovalCard } from './AdminApprovalCard.tsx';
+import { CredentialCard } from './CredentialCard.tsx';
+import { PermissionRequestCard } from './PermissionRequestCard.tsx';
 import type { Interaction, InteractionResponse } from './types.ts';
 
 export interface InteractionCardProps {
   interaction: Interaction;
   onRespond: (response: InteractionResponse) => void;
+  /** Without a frame of its own. */
+  unstyled?: boolean | undefined;
 }
 
 /** What the agent asks, with the buttons to answer it. Fills the place of the text field. @contract */
-export function InteractionCard(_props: InteractionCardProps) {
-  return null;
+export function InteractionCard({ interaction, onRespond, unstyled }: InteractionCardProps) {
+  const { type, data } = interaction;
+  switch (type) {
+    case 'permission':
+      return <PermissionRequestCard key={data.requestId} unstyled={unstyled} request={data} onResponse={onRespond} />;
+    case 'credential':
+      return (
+        <CredentialCard
+          key={data.requestId}
+          unstyled={unstyled}
+          request={data}
+          onResponse={(response) => onRespond({ type, ...response })}
+        />
+      );
+    case 'admin_approval':
+      return (
+        <AdminApprovalCard
+          key={data.requestId}
+          unstyled={unstyled}
+          request={data}
+          onApprove={({ rememberForMinutes }) => onRespond({ type, approved: true, rememberForMinutes })}
+          onCancel={() => onRespond({ type, approved: false })}
+        />
+      );
+  }
 }

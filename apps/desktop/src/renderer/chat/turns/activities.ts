@@ -61,7 +61,7 @@ export function groupSubagentActivities(activities: readonly TurnActivity[]): (T
   for (const activity of activities) {
     if (isTaskOutput(activity)) {
       const usage = activity.status === 'completed' ? parseTaskOutputUsage(activity) : undefined;
-      const taskId = activity.toolInput?.['task_id'];
+      const taskId = activity.toolInput?.task_id;
       if (usage && taskId) usageByTask.set(taskId, usage);
       continue;
     }
@@ -139,11 +139,11 @@ function findAgentId({ status, content }: TurnActivity): string | undefined {
 /** What a finished background agent has used, from the result of the call that asked for its output. */
 export function parseTaskOutputUsage({ content }: Pick<TurnActivity, 'content'>): TaskOutputUsage | undefined {
   const result = parseRecord(content);
-  const usage = toRecord(result?.['usage']);
+  const usage = toRecord(result?.usage);
   const figures = {
-    durationMs: toNumber(result?.['duration_ms']),
-    inputTokens: toNumber(usage?.['input_tokens']),
-    outputTokens: toNumber(usage?.['output_tokens']),
+    durationMs: toNumber(result?.duration_ms),
+    inputTokens: toNumber(usage?.input_tokens),
+    outputTokens: toNumber(usage?.output_tokens),
   };
   return Object.values(figures).some((figure) => figure !== undefined) ? figures : undefined;
 }

@@ -43,8 +43,8 @@ export function summarizeToolInput(
 ): string {
   if (!input || (toolName && TOOLS_WITHOUT_SUMMARY.has(toolName))) return '';
   const isFileChange = toolName === 'Edit' || toolName === 'Write';
-  if (isFileChange && Array.isArray(input['changes'])) {
-    const first: unknown = input['changes'][0];
+  if (isFileChange && Array.isArray(input.changes)) {
+    const first: unknown = input.changes[0];
     const path = typeof first === 'object' && first !== null && 'path' in first ? first.path : undefined;
     return typeof path === 'string' ? shortenPath(path, sessionFolderPath) : '';
   }
@@ -101,7 +101,7 @@ export function getActivityLabel({
           : metaName;
     return { name, icon, description };
   }
-  const skill = toolName === 'Skill' ? toolInput?.['skill'] : undefined;
+  const skill = toolName === 'Skill' ? toolInput?.skill : undefined;
   if (typeof skill === 'string' && skill) return { name: skill.slice(skill.indexOf(':', 1) + 1) };
   return { name: displayName || (toolName ? getToolDisplayName(toolName) : t('turnCard.processing')) };
 }

@@ -1,4 +1,5 @@
 import type { ToolDisplayMeta } from '@orvik/shared/protocol/messages';
+import type { WindowMessage } from '../../app/session/types.ts';
 
 /** One row of a turn's work log. */
 export interface TurnActivity {
@@ -51,7 +52,7 @@ export interface TodoItem {
   activeForm?: string | undefined;
 }
 
-/** What the agent says when it is done; it may still grow. */
+/** What the agent says; it may still grow. */
 export interface TurnResponse {
   messageId: string;
   text: string;
@@ -72,3 +73,12 @@ export interface AssistantTurn {
   /** The agent is at it. */
   isLive: boolean;
 }
+
+/** A message of the user, or one that stands for itself: a notice, an error, a plan, a sign-in. */
+export interface MessageEntry {
+  type: 'user' | 'plan' | 'sign-in' | 'error' | 'notice';
+  key: string;
+  message: WindowMessage;
+}
+
+export type TranscriptEntry = MessageEntry | AssistantTurn;

@@ -1,0 +1,161 @@
+import type { WindowMessage, WindowSession } from '../../app/session/types.ts';
+import { toRecord, turnActivityFromToolMessage } from './activities.ts';
+import type { AssistantTurn, MessageEntry, TodoItem, TranscriptEntry, TurnActivity } from './types.ts';
+
+type Transcript = Pick<WindowSession, 'messages' | 'isProcessing'>;
+
+/** Messages that make up one entry. */
+interface Section {
+  key: string;
+  type: TranscriptEntry['type'];
+  messages: WindowMessage[];
+}
+
+interface Built {
+  section: Section;
+  isLive: boolean;
+  entry: TranscriptEntry;
+}
+
+const NOTE_TYPES: Readonly<Partial<Record<WindowMessage['role'], MessageEntry['type']>>> = {
+  plan: 'plan',
+  'auth-request': 'sign-in',
+  error: 'error',
+  info: 'notice',
+};
+
+/**
+ * Returns the function that turns a session's messages into what the transcript shows. An entry whose messages are the
+ * same ones as last time is the same entry, so that only what changes is drawn again.
+ */
+export function createTranscriptBuilder(): (transcript: Transcript) => TranscriptEntry[] {
+  let known: ReadonlyMap<string, Built> = new Map();
+  return ({ messages, isProcessing }) => {
+    const sections = splitIntoSections(messages);
+    const liveSection = isProcessing ? findLiveSection(sections) : undefined;
+    const built = sections.map((section) => buildEntry(section, section === liveSection, known.get(section.key)));
+    known = new Map(built.map((entry) => [entry.section.key, entry]));
+    return built.map(({ entry }) => entry);
+  };
+}
+
+/**
+ * One turn may bring several messages of the model, each with an id of its own: what the agent does belongs to the user's
+ * message before it. Keys count places, for ids change when the server has taken a message.
+ */
+function splitIntoSections(messages: readonly WindowMessage[]): Section[] {
+  const visible = messages.filter(({ role, hidden }) => !hidden && role !== 'status');
+  // These follow the work that goes on.
+  const isWaiting = ({ role, isQueued, isPending }: WindowMessage) => role === 'user' && (isQueued || isPending);
+  const ordered = [...visible.filter((message) => !isWaiting(message)), ...visible.filter(isWaiting)];
+
+  const sections: Section[] = [];
+  let userCount = 0;
+  let partCount = 0;
+  let turn: Section | undefined;
+  const open = (type: Section['type'], message: WindowMessage): Section => {
+    const section = { type, key: `${userCount}.${partCount}`, messages: [message] };
+    partCount += 1;
+    sections.push(section);
+    return section;
+  };
+  for (const message of ordered) {
+    const noteType = NOTE_TYPES[message.role];
+    if (message.role === 'user') {
+      userCount += 1;
+      partCount = 0;
+      open('user', message);
+      turn = undefined;
+    } else if (noteType) {
+      open(noteType, message);
+      turn = undefined;
+    } else if (turn && !hasAnswer(turn)) {
+      turn.messages.push(message);
+    } else {
+      turn = open('assistant', message);
+    }
+  }
+  return sections;
+}
+
+/** Work after an answer, such as that of a background task, is a turn of its own. */
+function hasAnswer({ messages }: Section): boolean {
+  const last = messages.at(-1);
+  return last !== undefined && isAnswer(last) && !last.isStreaming;
+}
+
+function isAnswer({ role, isIntermediate, parentToolUseId, content }: WindowMessage): boolean {
+  return role === 'assistant' && !isIntermediate && !parentToolUseId && content.trim() !== '';
+}
+
+function findLiveSection(sections: readonly Section[]): Section | undefined {
+  const last = sections.findLast(({ type, messages }) => {
+    const [message] = messages;
+    return type !== 'user' || !(message?.isQueued || message?.isPending);
+  });
+  return last?.type === 'assistant' ? last : undefined;
+}
+
+function buildEntry(section: Section, isLive: boolean, known: Built | undefined): Built {
+  const { key, type, messages } = section;
+  const isSame = known?.section.type === type && known.isLive === isLive;
+  if (isSame && isSameList(known.section.messages, messages)) return known;
+  const [message] = messages;
+  if (type !== 'assistant' && message) return { section, isLive, entry: { type, key, message } };
+  const earlier = known?.entry.type === 'assistant' && isSame ? known : undefined;
+  return { section, isLive, entry: buildTurn(section, isLive, earlier) };
+}
+
+function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
+  return a.length === b.length && a.every((item, index) => item === b[index]);
+}
+
+function buildTurn({ key, messages }: Section, isLive: boolean, known: Built | undefined): AssistantTurn {
+  const answer = messages.findLast(isAnswer);
+  const steps = messages.filter((message) => message !== answer && (message.role === 'tool' || message.content.trim()));
+  // While the answer streams in, the work log stays as it is.
+  const knownTurn = known?.entry.type === 'assistant' ? known.entry : undefined;
+  const knownSteps = new Set(known?.section.messages);
+  const isSameWork = knownTurn?.activities.length === steps.length && steps.every((step) => knownSteps.has(step));
+  const work =
+    isSameWork && knownTurn
+      ? { activities: knownTurn.activities, todos: knownTurn.todos }
+      : { activities: toActivities(steps), todos: findTodos(steps, isLive) };
+  const response = answer && {
+    messageId: answer.serverId ?? answer.id,
+    text: answer.content,
+    isStreaming: answer.isStreaming === true,
+    startedAt: answer.timestamp,
+  };
+  return { type: 'assistant', key, ...work, response, isLive };
+}
+
+function toActivities(messages: readonly WindowMessage[]): TurnActivity[] {
+  const activities: TurnActivity[] = [];
+  for (const message of messages) {
+    const activity = turnActivityFromToolMessage(message, activities);
+    activities.push(message.role === 'tool' ? activity : { ...activity, type: 'intermediate', status: 'completed' });
+  }
+  return activities;
+}
+
+const TODO_STATUSES = ['pending', 'in_progress', 'completed'] as const;
+
+/** The list as the agent last wrote it. */
+function findTodos(messages: readonly WindowMessage[], isLive: boolean): TodoItem[] {
+  const list = messages.findLast(({ toolName }) => toolName === 'TodoWrite')?.toolInput?.todos;
+  if (!Array.isArray(list)) return [];
+  return list.flatMap((item: unknown): TodoItem[] => {
+    const { content, status, activeForm } = toRecord(item) ?? {};
+    if (typeof content !== 'string') return [];
+    const known = TODO_STATUSES.find((each) => each === status) ?? 'pending';
+    return [
+      {
+        content,
+        // Nobody is at it any more.
+        status: known === 'in_progress' && !isLive ? 'interrupted' : known,
+        activeForm: typeof activeForm === 'string' ? activeForm : undefined,
+      },
+    ];
+  });
+}
