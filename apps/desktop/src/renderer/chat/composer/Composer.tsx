@@ -1,6 +1,44 @@
-import type { MessageExtras } from '../../app/session/shell-context.ts';
+import { DEFAULT_PERMISSION_MODES } from '@orvik/shared/agent/mode-types';
+import { useAtomValue } from 'jotai';
+import { Folder, Square } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { sessionAtomFamily } from '../../app/session/atoms.ts';
+import { useSessionOptions } from '../../app/session/session-options.ts';
+import { type AppShellState, type MessageExtras, useAppShell } from '../../app/session/shell-context.ts';
+import type { WindowSession } from '../../app/session/types.ts';
+import { bridge } from '../../ui/bridge.ts';
+import { useActionHandler } from '../../ui/hotkeys/HotkeyProvider.tsx';
+import { useT } from '../../ui/i18n.ts';
+import { Button, IconButton } from '../../ui/kit/Button.tsx';
+import { MenuItem, MenuSeparator } from '../../ui/kit/Menu.tsx';
+import { isMac } from '../../ui/platform.ts';
+import { toast } from '../../ui/toast/toast.ts';
+import { InteractionCard } from '../cards/InteractionCard.tsx';
 import type { Interaction, InteractionResponse } from '../cards/types.ts';
-import type { FollowUpItem } from './FollowUpChips.tsx';
+import { ChatInput } from './ChatInput.tsx';
+import { ComposerOverlays } from './ComposerOverlays.tsx';
+import { ContextUsageBadge } from './ContextUsageBadge.tsx';
+import type { ConsoleSnippet } from './console-command.ts';
+import { getContextUsage, getContextUsageLabels } from './context-usage.ts';
+import { EMPTY_DRAFT, useDraft } from './drafts.ts';
+import { FollowUpChips, type FollowUpItem } from './FollowUpChips.tsx';
+import { focusComposer } from './focus-input.ts';
+import { InputErrorBoundary } from './InputErrorBoundary.tsx';
+import { KeyHints } from './KeyHints.tsx';
+import { ModelPicker, saveImageSupport } from './ModelPicker.tsx';
+import { MoreMenu } from './MoreMenu.tsx';
+import { canToggleImages } from './model-choice.ts';
+import { PermissionModePicker } from './PermissionModePicker.tsx';
+import { RunCommandChip } from './RunCommandChip.tsx';
+import { SourceSelector } from './SourceSelector.tsx';
+import { useComposerMenu } from './use-composer-menu.tsx';
+import { useInputSettings } from './use-input-settings.ts';
+import { useInterrupt } from './use-interrupt.ts';
+import { useSessionModel, useWorkspaceDefaults } from './use-model.ts';
+import { usePendingPlan } from './use-pending-plan.ts';
+import { useSend } from './use-send.ts';
+import { useWorkingDirectory } from './use-working-directory.ts';
+import { WorkingDirectoryPicker } from './WorkingDirectoryPicker.tsx';
 
 export interface ComposerProps {
   sessionId: string;
@@ -9,7 +47,10 @@ export interface ComposerProps {
   /** A question of the agent. Its card takes the place of the text field; the draft stays. */
   structuredInput?: Interaction | undefined;
   onStructuredResponse?: ((response: InteractionResponse) => void) | undefined;
-  /** Rejects when the server did not take the message: it then returns to the field. */
+  /**
+   * Attachments come with their copies in the session's folder. Rejects when the server did not take the message: it
+   * then returns to the field.
+   */
   onSubmit: (text: string, message: MessageExtras) => Promise<void>;
   /** Notes on earlier answers that go with the next message. */
   followUps?: readonly FollowUpItem[] | undefined;
@@ -20,6 +61,271 @@ export interface ComposerProps {
 }
 
 /** The foot of a session's chat: how the agent works, the message being written, and the keys that help with it. */
-export function Composer(_props: ComposerProps) {
-  return null;
+export function Composer(props: ComposerProps) {
+  const shell = useAppShell();
+  const session = useAtomValue(sessionAtomFamily(props.sessionId));
+  if (!shell || !session) return null;
+  return <SessionComposer key={props.sessionId} {...props} shell={shell} session={session} />;
+}
+
+function SessionComposer(props: ComposerProps & { shell: AppShellState; session: WindowSession }) {
+  const { sessionId, shell, session, structuredInput, onSubmit, followUps = [] } = props;
+  const { isProcessing, messages, workingDirectory, sessionFolderPath, enabledSourceSlugs = [] } = session;
+  const { skills, sources, llmConnections } = shell;
+  const workspaceId = shell.activeWorkspaceId ?? session.workspaceId;
+  const isCompact = props.compactMode ?? shell.isCompactMode;
+  const isNew = messages.length === 0 && !session.messageCount;
+  const t = useT();
+  const root = useRef<HTMLDivElement>(null);
+  const settings = useInputSettings();
+  const { options, setPermissionMode, setOption } = useSessionOptions(sessionId);
+  const { permissionMode } = options;
+  const defaults = useWorkspaceDefaults(workspaceId);
+  const model = useSessionModel(session, llmConnections, defaults);
+  const draft = useDraft(sessionId);
+  const { text, attachments } = draft.draft;
+  const mentionables = useMemo(() => ({ skills, sources, workspaceId }), [skills, sources, workspaceId]);
+  const { send, storingCount } = useSend({ sessionId, draft, mentionables, onSubmit });
+  const interrupt = useInterrupt(sessionId, isProcessing);
+  const [snippet, setSnippet] = useState<ConsoleSnippet>();
+  const [isFolderOpen, setFolderOpen] = useState(false);
+
+  const runCommand = (command: Parameters<ReturnType<typeof bridge>['sessionCommand']>[1]) => {
+    bridge()
+      .sessionCommand(sessionId, command)
+      .catch((error) => toast.error(error instanceof Error ? error.message : String(error)));
+  };
+  const directory = useWorkingDirectory({
+    workingDirectory,
+    onWorkingDirectoryChange: (dir) => runCommand({ type: 'updateWorkingDirectory', dir }),
+    sessionFolderPath,
+    workspaceId,
+  });
+  const isCompacting = session.currentStatus?.statusType === 'compacting';
+  const usage = getContextUsage(session.tokenUsage, { model: model.current?.modelId, isCompacting });
+  const usageLabels = getContextUsageLabels(usage);
+  const compact = () => void onSubmit('/compact', {}).catch((error) => toast.error(String(error)));
+  const menu = useComposerMenu({
+    permissionMode,
+    onPermissionModeChange: setPermissionMode,
+    onCompact: isNew || isProcessing ? undefined : compact,
+    directory,
+    labels: shell.labels,
+    sessionLabels: session.labels ?? [],
+    onLabelsChange: (labels) => shell.onSessionLabelsChange(sessionId, labels),
+    statuses: shell.sessionStatuses,
+    currentStatus: session.sessionStatus ?? 'todo',
+    onStatusChange: (status) => shell.onSessionStatusChange(sessionId, status),
+  });
+
+  usePendingPlan({
+    sessionId,
+    isProcessing,
+    permissionMode,
+    previousPermissionMode: session.previousPermissionMode,
+    onPermissionModeChange: setPermissionMode,
+    draft,
+    send: (message) => onSubmit(message, {}),
+  });
+  useActionHandler(
+    'chat.cyclePermissionMode',
+    () => {
+      const modes = defaults?.cyclablePermissionModes ?? DEFAULT_PERMISSION_MODES;
+      setPermissionMode(modes[(modes.indexOf(permissionMode) + 1) % modes.length] ?? permissionMode);
+    },
+    { enabled: () => root.current?.contains(document.activeElement) ?? false },
+  );
+
+  const kind = structuredInput?.type ?? 'freeform';
+  const lastKind = useRef(kind);
+  useEffect(() => {
+    // The card had the focus, and is gone.
+    if (lastKind.current !== kind && kind === 'freeform' && document.activeElement === document.body) {
+      focusComposer(sessionId);
+    }
+    lastKind.current = kind;
+  }, [kind, sessionId]);
+
+  const modePicker = (
+    <PermissionModePicker
+      permissionMode={permissionMode}
+      onPermissionModeChange={setPermissionMode}
+      sessionId={sessionId}
+      isCompact={isCompact}
+    />
+  );
+  const folderPicker = (
+    <WorkingDirectoryPicker
+      directory={directory}
+      workingDirectory={workingDirectory}
+      sessionId={sessionId}
+      open={isFolderOpen}
+      onOpenChange={setFolderOpen}
+      isCompact={isCompact}
+    />
+  );
+  const hasImages = attachments.some(({ type }) => type === 'image');
+  const { current } = model;
+  const header = (
+    <>
+      {model.isUnavailable && (
+        <Notice title={t('chat.connectionUnavailable')}>{t('chat.connectionUnavailableDescription')}</Notice>
+      )}
+      {hasImages && current && !current.supportsImages && (
+        <Notice
+          action={
+            canToggleImages(current.connection) && (
+              <Button onClick={() => void saveImageSupport(current.connection, current.modelId, true)}>
+                {t('chat.imageWarning.action')}
+              </Button>
+            )
+          }
+        >
+          {t('chat.imageWarning.title', { modelName: current.name })}
+        </Notice>
+      )}
+      <FollowUpChips
+        items={followUps}
+        animateLayout
+        onItemClick={props.onFollowUpClick}
+        onIndexClick={props.onFollowUpIndexClick}
+      />
+    </>
+  );
+
+  return (
+    <div ref={root} className="composer-area" data-composer data-compact={isCompact || undefined}>
+      {snippet && props.onRunCommand && (
+        <RunCommandChip
+          snippet={snippet}
+          inputValue={text}
+          onRun={props.onRunCommand}
+          onInputChange={(next) => draft.change({ text: next })}
+          onDismiss={() => setSnippet(undefined)}
+        />
+      )}
+      <div className="composer">
+        {!isCompact && (
+          <div className="composer-bar">
+            {folderPicker}
+            <span className="fill" />
+            {modePicker}
+            {structuredInput && isProcessing && (
+              <IconButton isSmall label={t('chat.stopResponse')} onClick={interrupt.stop}>
+                <Square className="icon-tiny" fill="currentColor" />
+              </IconButton>
+            )}
+          </div>
+        )}
+        <InputErrorBoundary
+          sessionId={sessionId}
+          resetKey={`${sessionId}::${kind}`}
+          onClearDraft={() => draft.change(EMPTY_DRAFT)}
+        >
+          {structuredInput ? (
+            <div className="composer-card">
+              <InteractionCard
+                interaction={structuredInput}
+                onRespond={(response) => props.onStructuredResponse?.(response)}
+              />
+            </div>
+          ) : (
+            <ChatInput
+              sessionId={sessionId}
+              placeholder={isNew ? listNewChatHints(t) : t('chatInput.placeholder.typeMessage')}
+              settings={settings}
+              disabled={model.isUnavailable}
+              isProcessing={isProcessing}
+              autoFocus={isNew}
+              inputValue={text}
+              onInputChange={(next) => draft.change({ text: next })}
+              attachments={attachments}
+              onAttachmentsChange={(next) => draft.change({ attachments: next })}
+              storingCount={storingCount}
+              hasMore={followUps.length > 0}
+              mentionables={mentionables}
+              folder={workingDirectory || sessionFolderPath}
+              getMenuSections={menu.getSections}
+              onMenuSelect={menu.select}
+              onSubmit={() => void send()}
+              onStop={interrupt.stop}
+              onCommandPaste={props.onRunCommand && setSnippet}
+              header={header}
+              tools={
+                <>
+                  <SourceSelector
+                    sources={sources}
+                    enabledSourceSlugs={enabledSourceSlugs}
+                    onSourcesChange={(sourceSlugs) => runCommand({ type: 'setSources', sourceSlugs })}
+                    workspaceId={workspaceId}
+                    sessionId={sessionId}
+                    isCompact={isCompact}
+                  />
+                  <MoreMenu>
+                    {isCompact && (
+                      <>
+                        <MenuItem icon={<Folder />} onSelect={() => setFolderOpen(true)}>
+                          {directory.name || t('chat.workInFolder')}
+                        </MenuItem>
+                        <MenuSeparator />
+                      </>
+                    )}
+                  </MoreMenu>
+                </>
+              }
+              submitTools={
+                <>
+                  <ContextUsageBadge
+                    display={usage}
+                    labels={usageLabels}
+                    isProcessing={isProcessing}
+                    onCompact={compact}
+                  />
+                  {isCompact && modePicker}
+                  <ModelPicker
+                    current={current}
+                    connections={model.connections}
+                    onModelChange={model.change}
+                    thinkingLevel={options.thinkingLevel ?? model.defaultThinkingLevel}
+                    onThinkingLevelChange={(level) => setOption('thinkingLevel', level)}
+                    contextUsage={usage.visible && !isNew && `${usageLabels.usage} · ${usageLabels.percent}`}
+                    sessionId={sessionId}
+                  />
+                </>
+              }
+            />
+          )}
+        </InputErrorBoundary>
+        {isCompact && folderPicker}
+        <ComposerOverlays showEscapeOverlay={interrupt.isPending} sessionId={sessionId} />
+      </div>
+      {!isCompact && <KeyHints sendKey={settings.sendKey} isEmpty={structuredInput !== undefined} />}
+    </div>
+  );
+}
+
+function Notice({ title, action, children }: { title?: string; action?: React.ReactNode; children: React.ReactNode }) {
+  return (
+    <div className="composer-notice" role="status">
+      <span className="fill">
+        {title && <b className="block">{title}</b>}
+        {children}
+      </span>
+      {action}
+    </div>
+  );
+}
+
+/** What an empty chat teaches while it waits. */
+function listNewChatHints(t: ReturnType<typeof useT>): string[] {
+  const key = isMac ? '⌘' : 'Ctrl';
+  return [
+    t('chatInput.placeholder.workOn'),
+    t('chatInput.placeholder.mention'),
+    t('chatInput.placeholder.labels'),
+    t('chatInput.placeholder.newLine'),
+    t('chatInput.placeholder.shiftTab'),
+    t('chatInput.placeholder.sidebar', { key }),
+    t('chatInput.placeholder.focusMode', { key }),
+  ];
 }

@@ -1,4 +1,135 @@
-import type { Getter, Setter } from 'jotai';
+import type { DraftAttachment } from '@orvik/shared/config/drafts';
+import { atom, type Getter, type Setter, useAtomValue, useStore } from 'jotai';
+import { atomFamily } from 'jotai-family';
+import { useEffect, useMemo } from 'react';
+import { bridge } from '../../ui/bridge.ts';
+import { type ComposerAttachment, readAttachment } from './attachments.ts';
 
-/** Adds to what stands in the session's composer, after a blank line; never replaces it. */
-export async function addToDraft(_get: Getter, _set: Setter, _sessionId: string, _text: string): Promise<void> {}
+/** What stands in a session's composer. */
+export interface Draft {
+  text: string;
+  attachments: readonly ComposerAttachment[];
+}
+
+export const EMPTY_DRAFT: Draft = { text: '', attachments: [] };
+
+const SAVE_DELAY_MS = 400;
+
+interface DraftState {
+  draft: Draft;
+  /** What the last start left has been taken over. */
+  isLoaded: boolean;
+  isSaved: boolean;
+}
+
+const draftAtomFamily = atomFamily((_sessionId: string) =>
+  atom<DraftState>({ draft: EMPTY_DRAFT, isLoaded: false, isSaved: true }),
+);
+
+export interface DraftAccess {
+  draft: Draft;
+  change(change: Partial<Draft>): void;
+  /** Puts back what could not be sent, before what has been written since. */
+  restore(draft: Draft): void;
+}
+
+/** The unsent message of a session. It is kept over restarts. */
+export function useDraft(sessionId: string): DraftAccess {
+  const store = useStore();
+  const state = useAtomValue(draftAtomFamily(sessionId));
+
+  useEffect(() => {
+    loadDraft(store.get, store.set, sessionId).catch((error) => console.error('[Drafts] Failed to load:', error));
+    const save = () => void saveDraft(store.get, store.set, sessionId);
+    window.addEventListener('pagehide', save);
+    return () => {
+      window.removeEventListener('pagehide', save);
+      save();
+    };
+  }, [store, sessionId]);
+  useEffect(() => {
+    if (state.isSaved) return;
+    const timer = setTimeout(() => void saveDraft(store.get, store.set, sessionId), SAVE_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [store, sessionId, state]);
+
+  const actions = useMemo(
+    () => ({
+      change: (change: Partial<Draft>) =>
+        changeDraft(store.get, store.set, sessionId, (draft) => ({ ...draft, ...change })),
+      restore: (unsent: Draft) => changeDraft(store.get, store.set, sessionId, (draft) => joinDrafts(unsent, draft)),
+    }),
+    [store, sessionId],
+  );
+  return { draft: state.draft, ...actions };
+}
+
+/** Adds to what stands in the session's composer, after a blank line; never replaces it. @contract */
+export async function addToDraft(get: Getter, set: Setter, sessionId: string, text: string): Promise<void> {
+  await loadDraft(get, set, sessionId);
+  changeDraft(get, set, sessionId, (draft) => joinDrafts(draft, { text, attachments: [] }));
+  await saveDraft(get, set, sessionId);
+}
+
+function changeDraft(get: Getter, set: Setter, sessionId: string, change: (draft: Draft) => Draft): void {
+  const state = get(draftAtomFamily(sessionId));
+  set(draftAtomFamily(sessionId), { ...state, draft: change(state.draft), isSaved: false });
+}
+
+function joinDrafts(first: Draft, second: Draft): Draft {
+  return {
+    text: [first.text, second.text].filter(Boolean).join('\n\n'),
+    attachments: [...first.attachments, ...second.attachments],
+  };
+}
+
+async function loadDraft(get: Getter, set: Setter, sessionId: string): Promise<void> {
+  if (get(draftAtomFamily(sessionId)).isLoaded) return;
+  const stored = await bridge().getDraft(sessionId);
+  const attachments = await Promise.all((stored?.attachments ?? []).map(readDraftAttachment));
+  const state = get(draftAtomFamily(sessionId));
+  if (state.isLoaded) return;
+  const kept = { text: stored?.text ?? '', attachments: attachments.filter((attachment) => attachment !== null) };
+  // The user may have begun to write.
+  set(draftAtomFamily(sessionId), { ...state, draft: joinDrafts(kept, state.draft), isLoaded: true });
+}
+
+/** Never rejects: the next change tries again. */
+async function saveDraft(get: Getter, set: Setter, sessionId: string): Promise<void> {
+  if (get(draftAtomFamily(sessionId)).isSaved) return;
+  try {
+    await loadDraft(get, set, sessionId);
+    const state = get(draftAtomFamily(sessionId));
+    set(draftAtomFamily(sessionId), { ...state, isSaved: true });
+    const { text, attachments } = state.draft;
+    await bridge().setDraft(sessionId, { text, attachments: attachments.map(toDraftAttachment) });
+  } catch (error) {
+    console.error('[Drafts] Failed to save:', error);
+  }
+}
+
+/** A file of the user's is read again; only what has no place of its own is kept whole. */
+function toDraftAttachment(attachment: ComposerAttachment): DraftAttachment {
+  const { path, name, type, mimeType, size, base64, thumbnailBase64 } = attachment;
+  const content = { type, mimeType, size, thumbnailBase64 };
+  return { path, name, content: isFilePath(path) ? content : { ...content, base64 } };
+}
+
+async function readDraftAttachment({ path, name, content }: DraftAttachment): Promise<ComposerAttachment | null> {
+  const base64 =
+    content?.base64 ??
+    (await bridge()
+      .readUserAttachmentBytes(path)
+      .then(
+        (file) => file?.base64,
+        () => undefined,
+      ));
+  if (base64 === undefined) return null;
+  const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
+  const attachment = await readAttachment(new File([bytes], name, { type: content?.mimeType ?? '' }));
+  return attachment && { ...attachment, path };
+}
+
+function isFilePath(path: string): boolean {
+  return /^(?:\/|[A-Za-z]:[\\/])/.test(path);
+}

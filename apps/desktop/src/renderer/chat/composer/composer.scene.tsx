@@ -1,0 +1,68 @@
+import type { LoadedSkill } from '@orvik/shared/ports/skills';
+import type { LoadedSource } from '@orvik/shared/ports/sources';
+import { useAtomValue } from 'jotai';
+import { useEffect, useMemo, useState } from 'react';
+import { WindowRoot } from '../../app/root/WindowRoot.tsx';
+import { permissionRequestsAtomFamily } from '../../app/session/atoms.ts';
+import { AppShellContext, useAppShell } from '../../app/session/shell-context.ts';
+import { useFocusZone } from '../../ui/focus/FocusZoneProvider.tsx';
+import { Composer } from './Composer.tsx';
+
+const SOURCES: LoadedSource[] = [
+  ['stock', 'Stock database'],
+  ['linear', 'Linear'],
+].map(([slug = '', name = '']) => ({
+  config: { id: slug, name, slug, enabled: true, provider: slug, type: 'local' },
+  guide: null,
+  folderPath: '',
+  workspaceRootPath: '',
+  workspaceId: '',
+}));
+
+const SKILLS: LoadedSkill[] = [
+  {
+    slug: 'report',
+    metadata: { name: 'Weekly report', description: 'Sums up what was sold' },
+    content: '',
+    path: '',
+    source: 'workspace',
+  },
+];
+
+/** A session's composer at the foot of an empty panel, over the window's real root. @contract */
+export default function ComposerScene() {
+  return (
+    <WindowRoot>
+      <Stage />
+    </WindowRoot>
+  );
+}
+
+function Stage() {
+  const shell = useAppShell();
+  const [sessionId, setSessionId] = useState<string>();
+  const workspaceId = shell?.activeWorkspaceId;
+  const onCreateSession = shell?.onCreateSession;
+  useEffect(() => {
+    const known = new URLSearchParams(location.search).get('session');
+    if (known) setSessionId(known);
+    else if (workspaceId) void onCreateSession?.(workspaceId).then(({ id }) => setSessionId(id));
+  }, [workspaceId, onCreateSession]);
+  const withEntities = useMemo(() => shell && { ...shell, sources: SOURCES, skills: SKILLS }, [shell]);
+  return <AppShellContext value={withEntities}>{sessionId && <Panel sessionId={sessionId} />}</AppShellContext>;
+}
+
+function Panel({ sessionId }: { sessionId: string }) {
+  const shell = useAppShell();
+  const zone = useFocusZone<HTMLElement>('chat');
+  const [request] = useAtomValue(permissionRequestsAtomFamily(sessionId));
+  return (
+    <main ref={zone} data-focus-zone="chat" className="flex h-full flex-col justify-end bg-paper">
+      <Composer
+        sessionId={sessionId}
+        structuredInput={request && { type: 'permission', data: request }}
+        onSubmit={async (text, message) => await shell?.onSendMessage(sessionId, text, message)}
+      />
+    </main>
+  );
+}

@@ -1,0 +1,64 @@
+import { isSessionConnectionUnavailable, type LlmConnectionWithStatus } from '@orvik/shared/config/llm-connections';
+import { DEFAULT_THINKING_LEVEL } from '@orvik/shared/config/thinking-levels';
+import type { WorkspaceSettings } from '@orvik/shared/protocol/areas/workspaces';
+import { useEffect, useState } from 'react';
+import type { WindowSession } from '../../app/session/types.ts';
+import { bridge } from '../../ui/bridge.ts';
+import { toast } from '../../ui/toast/toast.ts';
+import { getCurrentModel, type ModelChoice } from './model-choice.ts';
+
+/** What new sessions of the workspace start with; undefined until it is known. */
+export function useWorkspaceDefaults(workspaceId: string): WorkspaceSettings | undefined {
+  const [settings, setSettings] = useState<WorkspaceSettings>();
+  useEffect(() => {
+    if (!workspaceId) return;
+    let isCurrent = true;
+    bridge()
+      .getWorkspaceSettings(workspaceId)
+      .then(
+        (found) => isCurrent && setSettings(found ?? undefined),
+        (error) => console.error('[Composer] Failed to read the workspace settings:', error),
+      );
+    return () => {
+      isCurrent = false;
+    };
+  }, [workspaceId]);
+  return settings;
+}
+
+export interface SessionModel {
+  current: ModelChoice | undefined;
+  /** Those that the session can still use: a conversation stays with the one that it began on. */
+  connections: readonly LlmConnectionWithStatus[];
+  /** The session's connection has been deleted. */
+  isUnavailable: boolean;
+  defaultThinkingLevel: typeof DEFAULT_THINKING_LEVEL;
+  change(modelId: string, connectionSlug: string): void;
+}
+
+export function useSessionModel(
+  session: WindowSession,
+  all: readonly LlmConnectionWithStatus[],
+  defaults: WorkspaceSettings | undefined,
+): SessionModel {
+  const { id, workspaceId, llmConnection, connectionLocked, messages, messageCount } = session;
+  const current = getCurrentModel(session, all, defaults ?? {});
+  const isSettled = connectionLocked || messages.length > 0 || Boolean(messageCount);
+  const change = async (modelId: string, connectionSlug: string) => {
+    try {
+      if (connectionSlug !== current?.connection.slug) {
+        await bridge().sessionCommand(id, { type: 'setConnection', connectionSlug });
+      }
+      await bridge().setSessionModel(id, workspaceId, modelId, connectionSlug);
+    } catch (error) {
+      toast.error(error instanceof Error ? error.message : String(error));
+    }
+  };
+  return {
+    current,
+    connections: isSettled && current ? [current.connection] : all,
+    isUnavailable: all.length > 0 && isSessionConnectionUnavailable(llmConnection, all),
+    defaultThinkingLevel: defaults?.thinkingLevel ?? DEFAULT_THINKING_LEVEL,
+    change: (modelId, connectionSlug) => void change(modelId, connectionSlug),
+  };
+}
