@@ -1,6 +1,6 @@
 import 'katex/dist/katex.min.css';
 import { cx } from 'class-variance-authority';
-import { type ComponentProps, createContext, type MouseEvent, useContext, useMemo } from 'react';
+import { type ComponentProps, createContext, type MouseEvent, useContext, useMemo, useState } from 'react';
 import ReactMarkdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import rehypeKatex from 'rehype-katex';
 import rehypeRaw from 'rehype-raw';
@@ -151,5 +151,7 @@ function Table({ children }: ComponentProps<'table'>) {
 }
 
 function Picture({ node, alt, ...props }: ComponentProps<'img'> & ExtraProps) {
-  return props.src ? <img alt={alt ?? ''} loading="lazy" {...props} /> : alt;
+  const [hasFailed, setFailed] = useState(false);
+  if (!props.src || hasFailed) return alt;
+  return <img loading="lazy" {...props} alt={alt ?? ''} onError={() => setFailed(true)} />;
 }

@@ -1,4 +1,5 @@
-import { Markdown } from './Markdown.tsx';
+import { useCallback, useEffect, useState } from 'react';
+import { StreamingMarkdown } from './StreamingMarkdown.tsx';
 
 const ANSWER = `Each row was sent in a statement of its own, 41,200 in all. Rows now go in **batches of 500**, as \`chunk()\` in /home/me/stock/src/import/chunk.ts does.
 
@@ -41,12 +42,30 @@ flowchart LR
 \`\`\`
 `;
 
+interface Shown {
+  content: string;
+  isStreaming: boolean;
+}
+
+/** An answer with everything; the event "show-markdown" brings another one. */
 export default function RichText() {
+  const [shown, setShown] = useState<Shown>({ content: ANSWER, isStreaming: false });
+  const [opened, setOpened] = useState<string>();
+  useEffect(() => {
+    const show = (event: Event) => {
+      if (event instanceof CustomEvent) setShown(event.detail);
+    };
+    window.addEventListener('show-markdown', show);
+    return () => window.removeEventListener('show-markdown', show);
+  }, []);
+  const openUrl = useCallback((url: string) => setOpened(`url ${url}`), []);
+  const openFile = useCallback((path: string) => setOpened(`file ${path}`), []);
   return (
     <main className="h-full overflow-auto bg-paper">
-      <div className="mx-auto max-w-[720px] px-4 py-8">
-        <Markdown>{ANSWER}</Markdown>
-      </div>
+      <article className="mx-auto max-w-[720px] px-4 py-8">
+        <StreamingMarkdown {...shown} onUrlClick={openUrl} onFileClick={openFile} />
+      </article>
+      {opened && <output>{opened}</output>}
     </main>
   );
 }

@@ -55,6 +55,7 @@ function Elapsed({ since }: { since: number | undefined }) {
   return seconds >= 1 && <span className="text-tertiary tabular-nums">({formatSeconds(seconds)})</span>;
 }
 
-function formatSeconds(seconds: number): string {
+/** "42s", from a minute on "1:05". */
+export function formatSeconds(seconds: number): string {
   return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
