@@ -1,0 +1,104 @@
+import { openTestWindow, type TestWindow } from '@orvik/testkit/window';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+let window: TestWindow;
+
+beforeAll(async () => {
+  window = await openTestWindow({ scene: 'apps/desktop/src/renderer/app/sessions/navigator.scene.tsx' });
+  window.page.setDefaultTimeout(5000);
+});
+afterAll(() => window.dispose());
+
+const button = (name: string) => window.page.getByRole('button', { name, exact: true });
+/** Its name goes on with a count. */
+const entry = (name: string) => window.page.getByRole('complementary').getByRole('button', { name });
+const item = (name: string) => window.page.getByRole('menuitem', { name, exact: true });
+const titles = () => window.page.locator('.session-title').allTextContents();
+
+test('the keyboard goes through the list, selects several sessions and acts on them', async () => {
+  const { page } = window;
+  await button('Speed up the nightly stock import').click();
+  await page.keyboard.press('ArrowDown');
+  const second = button('Compare the three carrier quotes');
+  expect(await second.getAttribute('aria-current')).toBe('true');
+  await page.keyboard.press('Shift+ArrowDown');
+  expect(await page.locator('[aria-pressed="true"]').allTextContents()).toEqual([
+    'Compare the three carrier quotes',
+    'Answer the customs query for order 20418',
+  ]);
+  await page.keyboard.press('Shift+F10');
+  await item('Archive All').waitFor();
+  // What makes sense for one session alone.
+  expect(await item('Rename').count()).toBe(0);
+  await item('Status').press('ArrowRight');
+  await page.getByRole('menuitemcheckbox', { name: 'Needs Review' }).press('Enter');
+  await page.keyboard.press('Escape');
+  expect(await page.locator('[aria-pressed="true"]').count()).toBe(0);
+  await entry('Needs Review').click();
+  expect(await titles()).toHaveLength(3);
+  await entry('All sessions').click();
+});
+
+test('a right click opens the menu and not the session', async () => {
+  const { page } = window;
+  await button('Returns report for December').click({ button: 'right' });
+  await item('Rename').click();
+  await page.getByRole('textbox', { name: 'Rename Session' }).press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await button('Returns report for December').getAttribute('aria-current')).toBeNull();
+});
+
+test('the filter menu takes sessions in and out', async () => {
+  const { page } = window;
+  await button('Filter list').click();
+  await page.keyboard.type('customs');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  expect(await titles()).toEqual(['Answer the customs query for order 20418']);
+  await button('Filter list').click();
+  await item('Customs Include').click();
+  await item('Backlog').click({ modifiers: ['Alt'] });
+  await page.keyboard.press('Escape');
+  expect(await titles()).toHaveLength(10);
+  await button('Filter list').click();
+  await item('Clear all').click();
+  expect(await titles()).toHaveLength(11);
+});
+
+test('search finds titles beyond the list', async () => {
+  const { page } = window;
+  await entry('Flagged').click();
+  await button('Search titles and content...').click();
+  await page.keyboard.type('ship');
+  await page.getByText('No sessions found').waitFor();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('price');
+  await page.getByText('Other Conversations').waitFor();
+  await page.getByText('1 results').waitFor();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  expect(await button('Which price lists are still from last year?').getAttribute('aria-current')).toBe('true');
+  await button('Close search').click();
+  await entry('All sessions').click();
+});
+
+test('statuses of the sidebar change places by mouse and by keyboard, and fold', async () => {
+  const { page } = window;
+  const names = () => page.locator('[data-nav-id^="nav:state:"] .truncate').allTextContents();
+  const before = await names();
+  const backlog = entry('Backlog');
+  await backlog.hover();
+  await page.mouse.down();
+  const target = await entry('Done').boundingBox();
+  await page.mouse.move(100, (target?.y ?? 0) + 10, { steps: 8 });
+  await page.mouse.up();
+  await expect.poll(names).toEqual([...before.slice(1, 5), 'Backlog', ...before.slice(5)]);
+  await backlog.focus();
+  await page.keyboard.press('Alt+ArrowDown');
+  await expect.poll(names).toEqual([...before.slice(1), 'Backlog']);
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('ArrowLeft');
+  expect(await names()).toEqual([]);
+  expect(await entry('All sessions').getAttribute('aria-expanded')).toBe('false');
+  expect(window.errors).toEqual([]);
+});
