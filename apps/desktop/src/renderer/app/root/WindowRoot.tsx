@@ -113,7 +113,11 @@ function ShellProvider({
 }: Pick<WorkspaceRootProps, 'onWorkspaceChange' | 'children'> & { window: WindowState }) {
   const [preview, setPreview] = useState<FilePreviewState | null>(null);
   const selectedSessionId = useAtomValue(selectedSessionIdAtom);
-  useEffect(() => viewSession(window, selectedSessionId), [window, selectedSessionId]);
+  useEffect(() => {
+    if (selectedSessionId === null) return;
+    viewSession(window, selectedSessionId);
+    return () => viewSession(window, null);
+  }, [window, selectedSessionId]);
   const openers = useMemo(
     () => ({
       async onSelectWorkspace(workspaceId: string) {

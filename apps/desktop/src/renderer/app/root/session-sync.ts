@@ -6,6 +6,7 @@ import { sessionAtomFamily, sessionMetaMapAtom } from '../session/atoms.ts';
 import { reportAgentError } from '../session/report-agent-error.ts';
 import { applySessionEvent, applySessionList, storeSession } from '../session/store.ts';
 import { recoverFromReconnect } from './recover.ts';
+import { viewSession } from './session-actions.ts';
 import { refreshSessionList } from './session-list.ts';
 import type { WindowState } from './window-state.ts';
 
@@ -21,7 +22,12 @@ export function startSessionSync(window: WindowState): () => void {
       unreadTimer = setTimeout(() => void checkUnread(window.store, byWorkspace), UNREAD_SETTLE_MS);
     }),
     bridge().onSessionEvent((event) => handleSessionEvent(window, event)),
-    bridge().onReconnected((isStale) => void recoverFromReconnect(window, isStale)),
+    bridge().onReconnected((isStale) => {
+      // The server forgets what a lost window shows.
+      const selected = window.getSelectedSessionId();
+      if (selected) viewSession(window, selected);
+      void recoverFromReconnect(window, isStale);
+    }),
   ];
   void refreshSessionList(window);
   return () => {
