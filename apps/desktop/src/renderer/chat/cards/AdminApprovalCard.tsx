@@ -12,18 +12,17 @@ export interface AdminApprovalCardProps {
   request: PermissionRequest;
   onApprove: (options: { rememberForMinutes?: number | undefined }) => void;
   onCancel: () => void;
-  unstyled?: boolean | undefined;
 }
 
 /** A command that the system runs with an administrator's rights. */
-export function AdminApprovalCard({ request, onApprove, onCancel, unstyled }: AdminApprovalCardProps) {
+export function AdminApprovalCard({ request, onApprove, onCancel }: AdminApprovalCardProps) {
   const t = useT();
   const switchId = useId();
   const [isRemembered, setRemembered] = useState(false);
   const { appName, reason, impact, requiresSystemPrompt, command } = request;
   const minutes = request.rememberForMinutes ?? DEFAULT_REMEMBER_MINUTES;
   return (
-    <Card tone="info" icon={<ShieldCheck />} title={t('chat.adminApprovalRequired')} unstyled={unstyled}>
+    <Card tone="info" icon={<ShieldCheck />} title={t('chat.adminApprovalRequired')}>
       <div>
         Installing <b>{appName}</b> needs your Mac admin approval.
         {requiresSystemPrompt && ' You’ll see your regular macOS password/Touch ID prompt.'}

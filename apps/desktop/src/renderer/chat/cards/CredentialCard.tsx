@@ -11,7 +11,6 @@ import { Card, CardTip } from './card-parts.tsx';
 export interface CredentialCardProps {
   request: SourceAuthRequest;
   onResponse: (response: CredentialInputResponse) => void;
-  unstyled?: boolean | undefined;
 }
 
 /** What a source needs before the agent can use it: something typed in, or a sign-in in the browser. */
@@ -19,7 +18,7 @@ export function CredentialCard(props: CredentialCardProps) {
   return props.request.type === 'credential' ? <CredentialForm {...props} /> : <SignIn {...props} />;
 }
 
-function CredentialForm({ request, onResponse, unstyled }: CredentialCardProps) {
+function CredentialForm({ request, onResponse }: CredentialCardProps) {
   const t = useT();
   const { type, sourceName, description, hint, mode } = request;
   const fields = getCredentialFields(request);
@@ -35,7 +34,6 @@ function CredentialForm({ request, onResponse, unstyled }: CredentialCardProps) 
       icon={<KeyRound />}
       title={getAuthCardTitle(type, sourceName)}
       aside={t('chat.credentials.authenticationRequired')}
-      unstyled={unstyled}
     >
       <form className="contents" onSubmit={submit}>
         {description && <p>{description}</p>}
@@ -68,7 +66,7 @@ function CredentialForm({ request, onResponse, unstyled }: CredentialCardProps) 
 }
 
 /** The card goes when the server says how the sign-in ended. */
-function SignIn({ request, onResponse, unstyled }: CredentialCardProps) {
+function SignIn({ request, onResponse }: CredentialCardProps) {
   const t = useT();
   const { type, sourceName, sourceSlug, sessionId, requestId: authRequestId, description } = request;
   const [isWaiting, setWaiting] = useState(false);
@@ -90,7 +88,6 @@ function SignIn({ request, onResponse, unstyled }: CredentialCardProps) {
       tone="info"
       icon={isWaiting ? <LoaderCircle className="spin" /> : <LogIn />}
       title={isWaiting ? t('chat.authCard.authenticating', { name: sourceName }) : getAuthCardTitle(type, sourceName)}
-      unstyled={unstyled}
     >
       {(isWaiting || description) && <p>{isWaiting ? t('chat.authCard.completeInBrowser') : description}</p>}
       {error && (

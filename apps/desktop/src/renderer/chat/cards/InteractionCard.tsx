@@ -6,21 +6,18 @@ import type { Interaction, InteractionResponse } from './types.ts';
 export interface InteractionCardProps {
   interaction: Interaction;
   onRespond: (response: InteractionResponse) => void;
-  /** Without a frame of its own. */
-  unstyled?: boolean | undefined;
 }
 
 /** What the agent asks, with the buttons to answer it. Fills the place of the text field. @contract */
-export function InteractionCard({ interaction, onRespond, unstyled }: InteractionCardProps) {
+export function InteractionCard({ interaction, onRespond }: InteractionCardProps) {
   const { type, data } = interaction;
   switch (type) {
     case 'permission':
-      return <PermissionRequestCard key={data.requestId} unstyled={unstyled} request={data} onResponse={onRespond} />;
+      return <PermissionRequestCard key={data.requestId} request={data} onResponse={onRespond} />;
     case 'credential':
       return (
         <CredentialCard
           key={data.requestId}
-          unstyled={unstyled}
           request={data}
           onResponse={(response) => onRespond({ type, ...response })}
         />
@@ -29,7 +26,6 @@ export function InteractionCard({ interaction, onRespond, unstyled }: Interactio
       return (
         <AdminApprovalCard
           key={data.requestId}
-          unstyled={unstyled}
           request={data}
           onApprove={({ rememberForMinutes }) => onRespond({ type, approved: true, rememberForMinutes })}
           onCancel={() => onRespond({ type, approved: false })}

@@ -9,10 +9,9 @@ import type { InteractionResponse } from './types.ts';
 export interface PermissionRequestCardProps {
   request: PermissionRequest;
   onResponse: (response: InteractionResponse) => void;
-  unstyled?: boolean | undefined;
 }
 
-export function PermissionRequestCard({ request, onResponse, unstyled }: PermissionRequestCardProps) {
+export function PermissionRequestCard({ request, onResponse }: PermissionRequestCardProps) {
   const t = useT();
   const { toolName, description, command, canRemember } = request;
   const risks = getKnownRisks(request.risks);
@@ -24,7 +23,6 @@ export function PermissionRequestCard({ request, onResponse, unstyled }: Permiss
       tone={tone}
       icon={tone === 'danger' ? <TriangleAlert /> : <Info />}
       title={t('chat.permissionRequired')}
-      unstyled={unstyled}
       tutorialId="permission-banner"
     >
       <div>

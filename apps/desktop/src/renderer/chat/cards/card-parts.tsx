@@ -9,15 +9,15 @@ export interface CardProps {
   icon: ReactNode;
   title: string;
   aside?: ReactNode;
-  /** Without a frame of its own. */
-  unstyled?: boolean | undefined;
+  /** With a frame of its own, where no composer gives it one. */
+  standalone?: boolean | undefined;
   /** Name by which the guided tour finds it. */
   tutorialId?: string | undefined;
   children: ReactNode;
 }
 
 /** Something that the agent waits for. */
-export function Card({ tone, icon, title, aside, unstyled = false, tutorialId, children }: CardProps) {
+export function Card({ tone, icon, title, aside, standalone = false, tutorialId, children }: CardProps) {
   const titleId = useId();
   const card = useRef<HTMLElement>(null);
   useEffect(() => {
@@ -31,7 +31,8 @@ export function Card({ tone, icon, title, aside, unstyled = false, tutorialId, c
       role="alertdialog"
       aria-labelledby={titleId}
       tabIndex={-1}
-      className={cx('request', !unstyled && 'composer-card')}
+      className={cx('request', standalone && 'composer-card')}
+      data-tone={tone}
       data-tutorial={tutorialId}
     >
       <header>

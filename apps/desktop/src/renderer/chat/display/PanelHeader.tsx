@@ -1,7 +1,6 @@
 import { cx } from 'class-variance-authority';
 import type { ReactNode } from 'react';
 import { useAppShell } from '../../app/session/shell-context.ts';
-import { isMac } from '../../ui/platform.ts';
 
 export interface PanelHeaderProps {
   title?: ReactNode;
@@ -16,36 +15,45 @@ export interface PanelHeaderProps {
   actions?: ReactNode;
   /** Stands last; what the shell puts there when absent. */
   rightSidebarButton?: ReactNode;
-  /** Keeps the place of the window's own buttons free; by default where the window has them at its upper left. */
+  /** Keeps the place of the window's own buttons free where nothing else stands first. */
   compensateForStoplight?: boolean | undefined;
 }
 
-/** The bar on top of a panel. Drags the window where it has no controls. */
+/** The bar on top of a panel. */
 export function PanelHeader(props: PanelHeaderProps) {
-  const { title, badge, titleRow, centerButton, actions } = props;
+  const { title, badge, titleRow, centerButton, actions, compensateForStoplight = false } = props;
   const shell = useAppShell();
-  const isCompact = shell?.isCompactMode ?? false;
   const leadingAction = props.leadingAction ?? shell?.leadingAction;
   const rightSidebarButton = props.rightSidebarButton ?? shell?.rightSidebarButton;
-  const { compensateForStoplight = isMac && isCompact } = props;
-  const name = title && (
+  const hasInset = compensateForStoplight && !leadingAction;
+  const name = titleRow ?? (
     <>
-      <h1 className="truncate panel-title">{title}</h1>
+      {title && <h1 className="truncate panel-title">{title}</h1>}
       {badge}
     </>
   );
-  return (
-    <header
-      className={cx('header', isCompact && !titleRow && 'header-centered')}
-      data-inset={(compensateForStoplight && !leadingAction) || undefined}
-    >
-      <div className="header-start">{leadingAction}</div>
-      <div className="header-title">{titleRow ?? name}</div>
+  const controls = (
+    <>
       {centerButton}
-      <div className="header-end">
-        {actions}
-        {rightSidebarButton}
-      </div>
+      {actions}
+      {rightSidebarButton}
+    </>
+  );
+  if (shell?.isCompactMode && !titleRow) {
+    return (
+      <header className="header header-centered">
+        <div className={cx(hasInset && 'header-inset')}>{leadingAction}</div>
+        <div>{name}</div>
+        <div>{controls}</div>
+      </header>
+    );
+  }
+  return (
+    <header className={cx('header', hasInset && 'header-inset')}>
+      {leadingAction}
+      {name}
+      <span className="fill" />
+      {controls}
     </header>
   );
 }

@@ -10,6 +10,8 @@ import { getSessionLoadState, type SessionLoadState } from './load-state.ts';
 export interface LoadedSession {
   session: WindowSession | null;
   state: SessionLoadState;
+  /** The server no longer knows it. */
+  isGone: boolean;
   /** Asks the server again after a failure. */
   retry(): void;
 }
@@ -45,7 +47,8 @@ export function useLoadedSession(sessionId: string): LoadedSession {
         ? t('chat.sessionNoLongerExists')
         : messageOf(failure.error)
       : null;
-  return { session, state: getSessionLoadState({ session, sessionMeta, messagesLoaded, loadError }), retry };
+  const state = getSessionLoadState({ session, sessionMeta, messagesLoaded, loadError });
+  return { session, state, isGone: failure?.sessionId === sessionId && failure.error === null, retry };
 }
 
 function messageOf(error: unknown): string {

@@ -1,0 +1,83 @@
+import { PanelRight } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { useAppShell } from '../../app/session/shell-context.ts';
+import type { WindowSession } from '../../app/session/types.ts';
+import { bridge } from '../../ui/bridge.ts';
+import { useT } from '../../ui/i18n.ts';
+import { IconButton } from '../../ui/kit/Button.tsx';
+import { TextField } from '../../ui/kit/Field.tsx';
+import { Popover } from '../../ui/kit/Popover.tsx';
+import { Sheet } from '../../ui/kit/Sheet.tsx';
+import { toast } from '../../ui/toast/toast.ts';
+import { focusComposer } from '../composer/focus-input.ts';
+import { SessionFiles } from './SessionFiles.tsx';
+
+const RENAME_DELAY_MS = 500;
+
+/** The session's name and files, behind a button of its header. */
+export function SessionInfoPopover({ session }: { session: WindowSession }) {
+  const t = useT();
+  const isCompact = useAppShell()?.isCompactMode ?? false;
+  const [isOpen, setOpen] = useState(false);
+  const change = (open: boolean) => {
+    setOpen(open);
+    if (!open) requestAnimationFrame(() => focusComposer(session.id));
+  };
+  const trigger = (
+    <IconButton label={t('chat.sessionInfo')} onClick={isCompact ? () => setOpen(true) : undefined}>
+      <PanelRight />
+    </IconButton>
+  );
+  if (isCompact) {
+    return (
+      <>
+        {trigger}
+        <Sheet open={isOpen} onOpenChange={change} title={t('chat.sessionInfo')}>
+          <SessionInfo session={session} />
+        </Sheet>
+      </>
+    );
+  }
+  return (
+    <Popover trigger={trigger} align="end" open={isOpen} onOpenChange={change} aria-label={t('chat.sessionInfo')}>
+      <SessionInfo session={session} />
+    </Popover>
+  );
+}
+
+function SessionInfo({ session: { id, name = '' } }: { session: WindowSession }) {
+  const t = useT();
+  const [title, setTitle] = useState(name);
+  const pending = useRef<string>(undefined);
+  const rename = useRef(async () => {
+    const newName = pending.current?.trim();
+    pending.current = undefined;
+    if (!newName) return;
+    try {
+      await bridge().sessionCommand(id, { type: 'rename', name: newName });
+    } catch (error) {
+      toast.error(error instanceof Error ? error.message : String(error));
+    }
+  });
+  useEffect(() => {
+    if (pending.current === undefined) return;
+    const timer = setTimeout(rename.current, RENAME_DELAY_MS);
+    return () => clearTimeout(timer);
+  });
+  // Whoever closes it at once has still renamed the session.
+  useEffect(() => () => void rename.current(), []);
+  return (
+    <div className="session-info">
+      <TextField
+        label={t('chat.title')}
+        placeholder={t('chat.titlePlaceholder')}
+        value={title}
+        onValueChange={(value) => {
+          pending.current = value;
+          setTitle(value);
+        }}
+      />
+      <SessionFiles sessionId={id} />
+    </div>
+  );
+}
