@@ -14,7 +14,7 @@ export interface SessionOptionsAccess {
   isSafeModeActive: boolean;
 }
 
-/** What the composer of a session shows and changes. @contract */
+/** What the composer of a session shows and changes. */
 export function useSessionOptions(sessionId: string): SessionOptionsAccess {
   const shell = useAppShell();
   const options = shell?.sessionOptions.get(sessionId) ?? DEFAULT_SESSION_OPTIONS;
