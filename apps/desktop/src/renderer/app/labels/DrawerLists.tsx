@@ -42,7 +42,7 @@ export function DrawerMenuRow(props: DrawerMenuRowProps) {
 }
 
 export function DrawerSeparator() {
-  return <hr className="menu-rule" />;
+  return <hr className="menu-rule border-0" />;
 }
 
 export function StatusDrawerList({ sessionStatuses, activeStateId, onSelect }: StatusMenuItemsProps) {

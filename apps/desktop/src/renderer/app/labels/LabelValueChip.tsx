@@ -1,5 +1,6 @@
 import type { LabelNode } from '@orvik/shared/labels/types';
 import { validateLabelValue } from '@orvik/shared/labels/values';
+import { cx } from 'class-variance-authority';
 import { type CSSProperties, type FormEvent, useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { t, useT } from '../../ui/i18n.ts';
@@ -55,8 +56,8 @@ export function LabelValueChip(props: LabelValueChipProps) {
         side={popoverSide}
         aria-label={label.name}
         trigger={
-          <button type="button" className="flex min-w-0 items-center gap-1">
-            <span className="truncate">{label.name}</span>
+          <button type="button" className={cx('flex items-center gap-1', link ? 'flex-none' : 'min-w-0')}>
+            <span className={cx('truncate', value && 'max-w-16 flex-none')}>{label.name}</span>
             {(value || TypeIcon) && <span className="text-tertiary">·</span>}
             {value && !link && <span className="truncate">{value}</span>}
             {!value && TypeIcon && <TypeIcon className="size-2.5" />}

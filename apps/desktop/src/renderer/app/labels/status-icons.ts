@@ -2,6 +2,7 @@ import { DEFAULT_ICON_SVGS } from '@orvik/shared/statuses/default-icons';
 import type { SessionStatusDef } from '@orvik/shared/statuses/types';
 import { ICON_EXTENSIONS } from '@orvik/shared/utils/icon-constants';
 import { useEffect, useSyncExternalStore } from 'react';
+import { bridge } from '../../ui/bridge.ts';
 import { FALLBACK_ICON, type IconValue, loadWorkspaceIcon, readIconValue } from '../../ui/icons/icon-value.ts';
 
 const ICON_FOLDER = 'statuses/icons';
@@ -15,9 +16,17 @@ class StatusIcons {
   readonly #listeners = new Set<() => void>();
   #generation = 0;
 
+  #stopWatching: (() => void) | undefined;
+
   readonly subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    this.#stopWatching ??= bridge().onStatusesChanged(() => this.#invalidate());
+    return () => {
+      this.#listeners.delete(listener);
+      if (this.#listeners.size > 0) return;
+      this.#stopWatching?.();
+      this.#stopWatching = undefined;
+    };
   };
 
   get(key: string): IconValue | undefined {
@@ -40,7 +49,7 @@ class StatusIcons {
   }
 
   /** The files may have changed: every icon in view is read again. */
-  invalidate(): void {
+  #invalidate(): void {
     this.#generation += 1;
     this.#icons = new Map();
     this.#pending.clear();
@@ -63,8 +72,6 @@ async function readStatusIcon(workspaceId: string, { id, icon }: IconStatus): Pr
 }
 
 const statusIcons = new StatusIcons();
-
-export const invalidateStatusIcons = () => statusIcons.invalidate();
 
 export function useStatusIconValue(workspaceId: string | null | undefined, status: IconStatus): IconValue {
   const { id, icon } = status;

@@ -10,8 +10,6 @@ const BUILT_IN_STATUSES = {
   cancelled: 'Cancelled',
 } as const;
 
-export const builtInStatusIds: readonly string[] = Object.keys(BUILT_IN_STATUSES);
-
 /** In the language in force, unless the user gave the status a name of their own. */
 export function getStatusDisplayName({ id, label }: Pick<SessionStatusDef, 'id' | 'label'>): string {
   const isBuiltIn = Object.entries(BUILT_IN_STATUSES).some(([builtIn, name]) => builtIn === id && name === label);

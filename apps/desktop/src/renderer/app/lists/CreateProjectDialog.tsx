@@ -8,7 +8,7 @@ export interface CreateProjectDialogProps {
   onSubmit: (name: string) => void;
 }
 
-/** Asks for the name of a new project. @contract */
+/** Asks for the name of a new project. */
 export function CreateProjectDialog({ open, ...answers }: CreateProjectDialogProps) {
   // Begins with an empty field each time.
   return open && <NewProject {...answers} />;

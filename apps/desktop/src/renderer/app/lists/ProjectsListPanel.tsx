@@ -23,7 +23,7 @@ export interface ProjectsListPanelProps {
 
 const projectSelection = createSelectionStore();
 
-/** The navigator's list of projects. @contract */
+/** The navigator's list of projects. */
 export function ProjectsListPanel(props: ProjectsListPanelProps) {
   const { projects, workspaceId, onProjectClick, onAddProject, onJumpToSessions, selectedProjectSlug } = props;
   const t = useT();

@@ -8,10 +8,9 @@ export interface Navigation {
   navigate(route: string, options?: { newPanel?: boolean }): void;
 }
 
-/** The shell provides it. @contract */
+/** The shell provides it. */
 export const NavigationContext = createContext<Navigation | null>(null);
 
-/** @contract */
 export function useNavigation(): Navigation {
   const navigation = useContext(NavigationContext);
   if (!navigation) throw new Error('useNavigation must be used within the window shell');

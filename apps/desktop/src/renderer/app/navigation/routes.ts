@@ -252,7 +252,7 @@ const VIEW_NAMES = {
   whatsNew: ['whats-new', 'whats-new'],
 } as const;
 
-/** Names what a route shows, for reports and for telling one kind of view from another. @contract */
+/** Names what a route shows, for reports and for telling one kind of view from another. */
 export function describeNavigationState(route: NavigationRoute): ViewDescriptor {
   const { navigator, details, sessionFilter, pluginCategory } = route;
   if (navigator === 'settings') {

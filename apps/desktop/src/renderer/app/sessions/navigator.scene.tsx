@@ -20,12 +20,16 @@ import {
 } from 'lucide-react';
 import { type ReactNode, useMemo, useState } from 'react';
 import { PlatformActionsContext } from '../../markdown/platform-actions.ts';
+import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
 import { useIsNarrow } from '../../ui/media.ts';
 import { LabelColorDot } from '../labels/LabelColorDot.tsx';
 import { StatusIcon } from '../labels/StatusIcon.tsx';
 import { getStatusDisplayName } from '../labels/status-name.ts';
+import { CreateProjectDialog } from '../lists/CreateProjectDialog.tsx';
+import { ProjectsListPanel } from '../lists/ProjectsListPanel.tsx';
+import { useProjects } from '../lists/use-projects.ts';
 import { NavigationContext } from '../navigation/context.ts';
 import { parseRoute } from '../navigation/routes.ts';
 import type { SessionFilter } from '../navigation/types.ts';
@@ -141,7 +145,10 @@ function createSessions(): SessionMeta[] {
   });
 }
 
-/** The sidebar and the list of sessions as they stand in the window, over sessions that exist only here. */
+/**
+ * The sidebar and the lists beside it as they stand in the window, over sessions that exist only here. Projects are the
+ * server's. @contract
+ */
 export default function Navigator() {
   const [store] = useState(() => {
     const store = createStore();
@@ -205,9 +212,9 @@ function Shell({ store, children }: { store: ReturnType<typeof createStore>; chi
 
 function Panels() {
   const t = useT();
-  const [filter, setFilter] = useState<SessionFilter>({ kind: 'allSessions' });
-  const [openId, setOpenId] = useState<string | null>(null);
   const isNarrow = useIsNarrow();
+  const [filter, setFilter] = useState<SessionFilter | 'projects'>({ kind: 'allSessions' });
+  const [openId, setOpenId] = useState<string | null>(null);
   const navigation = { state: parseRoute('allSessions'), navigate: () => {} };
   return (
     <NavigationContext value={navigation}>
@@ -215,13 +222,17 @@ function Panels() {
         <DemoSidebar filter={filter} onFilter={setFilter} />
         <main className="panels">
           <section className="panel navigator">
-            <SessionListPanel
-              title={t('sidebar.allSessions')}
-              filter={filter}
-              openSessionId={openId}
-              onOpenSession={setOpenId}
-              onNewSession={() => {}}
-            />
+            {filter === 'projects' ? (
+              <Projects />
+            ) : (
+              <SessionListPanel
+                title={t('sidebar.allSessions')}
+                filter={filter}
+                openSessionId={openId}
+                onOpenSession={setOpenId}
+                onNewSession={() => {}}
+              />
+            )}
           </section>
           {!isNarrow && (
             <section className="panel detail" aria-label="Detail">
@@ -235,7 +246,38 @@ function Panels() {
   );
 }
 
-function DemoSidebar({ filter, onFilter }: { filter: SessionFilter; onFilter: (filter: SessionFilter) => void }) {
+function Projects() {
+  const projects = useProjects(workspaceId);
+  const [slug, setSlug] = useState<string | null>(null);
+  const [isCreating, setCreating] = useState(false);
+  return (
+    <>
+      <ProjectsListPanel
+        projects={projects}
+        workspaceId={workspaceId}
+        selectedProjectSlug={slug}
+        onProjectClick={setSlug}
+        onAddProject={() => setCreating(true)}
+        onJumpToSessions={() => {}}
+      />
+      <CreateProjectDialog
+        open={isCreating}
+        onCancel={() => setCreating(false)}
+        onSubmit={(name) => {
+          setCreating(false);
+          void bridge().createProject(workspaceId, { name });
+        }}
+      />
+    </>
+  );
+}
+
+interface DemoSidebarProps {
+  filter: SessionFilter | 'projects';
+  onFilter: (filter: SessionFilter | 'projects') => void;
+}
+
+function DemoSidebar({ filter, onFilter }: DemoSidebarProps) {
   const t = useT();
   const [statuses, setStatuses] = useState(STATUSES);
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set());
@@ -302,7 +344,10 @@ function DemoSidebar({ filter, onFilter }: { filter: SessionFilter; onFilter: (f
     { type: 'separator', id: 'things' },
     link('nav:sources', t('sidebar.sources'), <Database />),
     link('nav:skills', t('sidebar.skills'), <Zap />),
-    link('nav:projects', t('sidebar.projects'), <Folder />),
+    link('nav:projects', t('sidebar.projects'), <Folder />, undefined, {
+      isCurrent: filter === 'projects',
+      onClick: () => onFilter('projects'),
+    }),
   ];
   return (
     <Sidebar

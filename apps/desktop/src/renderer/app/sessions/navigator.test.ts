@@ -102,3 +102,18 @@ test('statuses of the sidebar change places by mouse and by keyboard, and fold',
   expect(await entry('All sessions').getAttribute('aria-expanded')).toBe('false');
   expect(window.errors).toEqual([]);
 });
+
+test('a project is made and deleted', async () => {
+  const { page } = window;
+  await entry('Projects').click();
+  await button('Add Project').click();
+  await page.keyboard.type('  ');
+  expect(await button('Create').isDisabled()).toBe(true);
+  await page.keyboard.type('Catalogue');
+  await page.keyboard.press('Enter');
+  await button('Catalogue').click({ button: 'right' });
+  await item('Delete').click();
+  await button('Delete').click();
+  await page.getByText('Deleted project Catalogue').waitFor();
+  await button('Add Project').waitFor();
+});
