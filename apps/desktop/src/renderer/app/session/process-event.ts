@@ -173,7 +173,7 @@ function completeTurn(session: WindowSession, event: Event<'complete'>): WindowS
 
 function failTurn(session: WindowSession, error: Partial<NewMessage>): WindowSession {
   const ended = endTurn(session, (message) => failOpenCall(message, 'Error occurred'));
-  return append(ended, { role: 'error', content: '', ...error });
+  return { ...append(ended, { role: 'error', content: '', ...error }), lastMessageRole: 'error' };
 }
 
 function describeError(error: Event<'typed_error'>['error']): Partial<WindowMessage> {
