@@ -168,7 +168,7 @@ export function ChatInput(props: ChatInputProps) {
           spellCheck={settings.spellCheck}
           autoCapitalize={settings.autoCapitalize}
           menuId={menu.isOpen ? menu.id : undefined}
-          activeItemId={menu.activeId && `${menu.id}-${menu.activeId}`}
+          activeItemId={menu.activeKey && `${menu.id}-${menu.activeKey}`}
           onKeyDown={onKeyDown}
           onPaste={(event) => {
             files.paste(event);

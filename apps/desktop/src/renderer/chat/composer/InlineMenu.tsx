@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react';
 import { useLayoutEffect, useRef } from 'react';
 import { useT } from '../../ui/i18n.ts';
+import { getEntryKey } from './menu-search.ts';
 import type { InlineMenuState } from './use-inline-menu.ts';
 
 export interface InlineMenuProps {
@@ -17,7 +18,7 @@ const LINE_HEIGHT = 22;
 export function InlineMenu({ menu, getPoint }: InlineMenuProps) {
   const t = useT();
   const ref = useRef<HTMLDivElement>(null);
-  const { id, isOpen, sections, activeId, isSearching, trigger } = menu;
+  const { id, isOpen, sections, activeKey, isSearching, trigger } = menu;
 
   const index = trigger?.index;
   // biome-ignore lint/correctness/useExhaustiveDependencies: it stays where it opened while the word grows
@@ -54,16 +55,16 @@ export function InlineMenu({ menu, getPoint }: InlineMenuProps) {
           {section.items.map((item) => (
             // biome-ignore lint/a11y/useKeyWithClickEvents: the keys come from the field
             <div
-              key={item.id}
-              id={`${id}-${item.id}`}
+              key={getEntryKey(item)}
+              id={`${id}-${getEntryKey(item)}`}
               role="option"
               tabIndex={-1}
-              aria-selected={item.id === activeId}
-              data-selected={item.id === activeId}
+              aria-selected={getEntryKey(item) === activeKey}
+              data-selected={getEntryKey(item) === activeKey}
               data-tutorial={item.type === 'mode' ? `permission-mode-${item.id}` : undefined}
               className="menu-item"
               onClick={() => menu.select(item)}
-              onMouseMove={() => menu.setActive(item.id)}
+              onMouseMove={() => menu.setActive(getEntryKey(item))}
             >
               {item.icon}
               <span className="menu-item-text flex min-w-0 gap-2">

@@ -2,6 +2,7 @@ import type { LoadedSkill } from '@orvik/shared/ports/skills';
 import type { LoadedSource } from '@orvik/shared/ports/sources';
 import { useAtomValue } from 'jotai';
 import { useEffect, useMemo, useState } from 'react';
+import { type Navigation, NavigationContext } from '../../app/navigation/context.ts';
 import { WindowRoot } from '../../app/root/WindowRoot.tsx';
 import { permissionRequestsAtomFamily } from '../../app/session/atoms.ts';
 import { AppShellContext, useAppShell } from '../../app/session/shell-context.ts';
@@ -49,7 +50,22 @@ function Stage() {
     else if (workspaceId) void onCreateSession?.(workspaceId).then(({ id }) => setSessionId(id));
   }, [workspaceId, onCreateSession]);
   const withEntities = useMemo(() => shell && { ...shell, sources: SOURCES, skills: SKILLS }, [shell]);
-  return <AppShellContext value={withEntities}>{sessionId && <Panel sessionId={sessionId} />}</AppShellContext>;
+  const navigation = useMemo<Navigation>(
+    () => ({
+      state: {
+        navigator: 'sessions',
+        filter: { kind: 'allSessions' },
+        details: sessionId ? { type: 'session', sessionId } : null,
+      },
+      navigate: () => {},
+    }),
+    [sessionId],
+  );
+  return (
+    <AppShellContext value={withEntities}>
+      <NavigationContext value={navigation}>{sessionId && <Panel sessionId={sessionId} />}</NavigationContext>
+    </AppShellContext>
+  );
 }
 
 function Panel({ sessionId }: { sessionId: string }) {

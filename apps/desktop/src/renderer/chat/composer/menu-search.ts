@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 
 /** An entry of a menu at the caret. */
 export interface MenuEntry {
+  /** Unique among those of its type. */
   id: string;
   type: 'mode' | 'command' | 'folder' | 'file' | 'label' | 'status' | 'skill' | 'source';
   label: string;
@@ -23,6 +24,11 @@ export interface MenuSection {
 
 const MAX_FILES = 20;
 
+/** Tells entries apart in one menu. */
+export function getEntryKey({ type, id }: MenuEntry): string {
+  return `${type}:${id}`;
+}
+
 /** How well a text fits what was typed: 0 not at all, 1 with other letters between, up to 4 when it is the same. */
 export function getMatchScore(text: string, query: string): number {
   const candidate = text.toLowerCase();
@@ -38,11 +44,13 @@ export function getMatchScore(text: string, query: string): number {
   return 1;
 }
 
-/** Each section with what fits; sections without any are gone. */
+/** Each section with what fits; sections without any are gone. Loose matches count only where there are no others. */
 export function filterSections(sections: readonly MenuSection[], query: string): MenuSection[] {
-  const fits = ({ label, id }: MenuEntry) => !query || getMatchScore(label, query) > 0 || getMatchScore(id, query) > 1;
+  const scoreOf = ({ label, id }: MenuEntry) => Math.max(getMatchScore(label, query), getMatchScore(id, query));
+  const best = Math.max(0, ...sections.flatMap(({ items }) => items.map(scoreOf)));
+  const needed = Math.min(Math.max(best, 1), 2);
   return sections
-    .map((section) => ({ ...section, items: section.items.filter(fits) }))
+    .map((section) => ({ ...section, items: section.items.filter((item) => scoreOf(item) >= needed) }))
     .filter(({ items }) => items.length > 0);
 }
 

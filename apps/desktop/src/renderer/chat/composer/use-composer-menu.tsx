@@ -90,11 +90,10 @@ export function useComposerMenu(options: ComposerMenuOptions): ComposerMenu {
         statuses.map((status) => ({ ...status, label: getStatusDisplayName(status), status })),
         filter,
       ).map(({ id, label, status }) => ({
-        id: `status:${id}`,
+        id,
         type: 'status',
         label,
         icon: <StatusIcon status={status} />,
-        path: id,
         isActive: id === currentStatus,
       })),
     };
@@ -107,7 +106,7 @@ export function useComposerMenu(options: ComposerMenuOptions): ComposerMenu {
     select({ id, type, path }) {
       if (type === 'command') options.onCompact?.();
       if (type === 'folder' && path) directory.choose(path);
-      if (type === 'status' && path) options.onStatusChange(path);
+      if (type === 'status') options.onStatusChange(id);
       if (type === 'label' && !sessionLabels.some((entry) => extractLabelId(entry) === id)) {
         options.onLabelsChange([...sessionLabels, id]);
       }

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { useLayer } from '../../ui/layers/use-layer.ts';
 import { findInlineTrigger, type InlineTrigger } from './inline-trigger.ts';
-import type { MenuEntry, MenuSection } from './menu-search.ts';
+import { getEntryKey, type MenuEntry, type MenuSection } from './menu-search.ts';
 import type { TextStep } from './text-history.ts';
 
 /** Above what a popover that holds the field has, so that Escape closes the menu first. */
@@ -18,13 +18,14 @@ export interface InlineMenuState {
   isOpen: boolean;
   trigger: InlineTrigger | undefined;
   sections: readonly MenuSection[];
-  activeId: string | undefined;
+  /** Of the entry that Enter takes. */
+  activeKey: string | undefined;
   isSearching: boolean;
   /** Tell it of every change that the user makes; what an input method has yet to settle opens nothing. */
   update(step: TextStep, isComposing: boolean): void;
   close(): void;
   select(entry: MenuEntry): void;
-  setActive(id: string): void;
+  setActive(key: string): void;
   /** Whether the key was for the menu. */
   handleKey(event: KeyboardEvent): boolean;
 }
@@ -33,7 +34,7 @@ export interface InlineMenuState {
 export function useInlineMenu({ getSections, isSearching, onSelect }: InlineMenuOptions): InlineMenuState {
   const id = useId();
   const [asked, setAsked] = useState<{ trigger: InlineTrigger; step: TextStep }>();
-  const [chosenId, setActive] = useState<string>();
+  const [chosenKey, setActive] = useState<string>();
   /** Place of a trigger whose menu the user has closed. */
   const dismissed = useRef<number | undefined>(undefined);
 
@@ -44,7 +45,7 @@ export function useInlineMenu({ getSections, isSearching, onSelect }: InlineMenu
   // Right after "@" it tells what to do.
   const isOpen = trigger !== undefined && (hasChoice || (trigger.kind === 'mention' && !trigger.filter));
   const active =
-    entries.find((entry) => entry.id === chosenId) ?? entries.find(({ isActive }) => isActive) ?? entries[0];
+    entries.find((entry) => getEntryKey(entry) === chosenKey) ?? entries.find(({ isActive }) => isActive) ?? entries[0];
 
   const close = () => {
     dismissed.current = trigger?.index;
@@ -52,10 +53,10 @@ export function useInlineMenu({ getSections, isSearching, onSelect }: InlineMenu
   };
   useLayer(isOpen ? { id, type: 'menu', priority: LAYER_PRIORITY, close } : null);
 
-  const activeId = isOpen ? active?.id : undefined;
+  const activeKey = isOpen && active ? getEntryKey(active) : undefined;
   useEffect(() => {
-    if (activeId) document.getElementById(`${id}-${activeId}`)?.scrollIntoView({ block: 'nearest' });
-  }, [id, activeId]);
+    if (activeKey) document.getElementById(`${id}-${activeKey}`)?.scrollIntoView({ block: 'nearest' });
+  }, [id, activeKey]);
 
   const select = (entry: MenuEntry) => {
     if (!asked) return;
@@ -68,7 +69,7 @@ export function useInlineMenu({ getSections, isSearching, onSelect }: InlineMenu
     isOpen,
     trigger,
     sections,
-    activeId,
+    activeKey,
     isSearching,
     update(step, isComposing) {
       if (isComposing) return;
@@ -98,7 +99,8 @@ export function useInlineMenu({ getSections, isSearching, onSelect }: InlineMenu
         if (active) select(active);
       } else if (active) {
         const by = event.key === 'ArrowUp' ? -1 : 1;
-        setActive(entries.at((entries.indexOf(active) + by) % entries.length)?.id);
+        const next = entries.at((entries.indexOf(active) + by) % entries.length);
+        setActive(next && getEntryKey(next));
       }
       return true;
     },

@@ -50,7 +50,7 @@ export function useMentionSections(mentionables: Mentionables, folder: string | 
         id: 'skills',
         label: t('sidebar.skills'),
         items: skills.map((skill) => ({
-          id: `skill:${skill.slug}`,
+          id: skill.slug,
           type: 'skill',
           label: skill.metadata.name,
           description: skill.metadata.description,
@@ -62,7 +62,7 @@ export function useMentionSections(mentionables: Mentionables, folder: string | 
         id: 'sources',
         label: t('sidebar.sources'),
         items: sources.map((source) => ({
-          id: `source:${source.config.slug}`,
+          id: source.config.slug,
           type: 'source',
           label: source.config.name,
           description: source.config.tagline,

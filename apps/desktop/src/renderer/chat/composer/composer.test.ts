@@ -1,0 +1,179 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { openTestWindow, type TestWindow } from '@orvik/testkit/window';
+import type { Locator } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+
+let window: TestWindow;
+let sessionId: string;
+let field: Locator;
+
+beforeAll(async () => {
+  window = await openTestWindow({ scene: join(import.meta.dirname, 'composer.scene.tsx') });
+  await window.server.client.invoke('LLM_Connection:save', {
+    slug: 'test',
+    name: 'Test',
+    providerType: 'anthropic',
+    authType: 'none',
+    models: ['claude-opus-5-5', 'claude-haiku-5-5'],
+    defaultModel: 'claude-opus-5-5',
+    createdAt: 1,
+  });
+  field = window.page.getByRole('textbox');
+});
+afterAll(() => window.dispose());
+
+beforeEach(async () => {
+  const { client, workspace } = window.server;
+  const folder = join(workspace.rootPath, 'work');
+  mkdirSync(join(folder, 'a b'), { recursive: true });
+  writeFileSync(join(folder, 'a b/c.txt'), 'c');
+  const session = await client.invoke('sessions:create', workspace.id, { workingDirectory: folder });
+  sessionId = session.id;
+  await openSession();
+});
+
+async function openSession(): Promise<void> {
+  const url = new URL(window.page.url());
+  url.searchParams.set('session', sessionId);
+  await window.page.goto(url.href);
+  await field.click();
+}
+
+/** What the server took as the user's message. */
+async function sentText(): Promise<string> {
+  const find = () =>
+    window.server.events.find((event) => event.type === 'user_message' && event.sessionId === sessionId);
+  await expect.poll(find).toBeDefined();
+  const event = find();
+  return event?.type === 'user_message' ? event.message.content : '';
+}
+
+test('a file chosen after "@" shows as a badge and is sent as a mention; an unknown source is text', async () => {
+  const { keyboard } = window.page;
+  await keyboard.type('see @c.t');
+  await window.page.getByRole('option', { name: 'c.txt' }).waitFor();
+  await keyboard.press('Enter');
+  await keyboard.type(' now [source:github]');
+  expect(await field.locator('[data-mention]').allInnerTexts()).toEqual(['c.txt']);
+  await keyboard.press('Enter');
+  expect(await sentText()).toBe('see [file:a b/c.txt] now [source:github]');
+  expect(await field.innerText()).toBe('');
+});
+
+test('what an input method composes neither sends nor opens a menu', async () => {
+  const { page } = window;
+  const input = await page.context().newCDPSession(page);
+  const compose = (text: string) =>
+    input.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  const menu = page.getByRole('listbox');
+  await page.keyboard.type('看 ');
+  await compose('/');
+  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 };
+  await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...enter });
+  expect([await menu.count(), await field.innerText()]).toEqual([0, '看 /']);
+  await input.send('Input.insertText', { text: '/' });
+  await menu.waitFor();
+
+  // Escape is for the composition, then for the menu, then it leaves the field.
+  await compose('x');
+  await page.keyboard.press('Escape');
+  await input.send('Input.insertText', { text: '' });
+  await expect.poll(() => menu.count()).toBe(1);
+  await page.keyboard.press('Escape');
+  expect([await menu.count(), await field.evaluate((element) => element === document.activeElement)]).toEqual([
+    0,
+    true,
+  ]);
+  await page.keyboard.press('Escape');
+  expect(await field.evaluate((element) => element === document.activeElement)).toBe(false);
+  expect(window.server.events.some((event) => event.type === 'user_message' && event.sessionId === sessionId)).toBe(
+    false,
+  );
+});
+
+test('"/" sets the permission mode, and "#" the status; the words are gone afterwards', async () => {
+  const { page } = window;
+  await page.keyboard.type('fix now');
+  for (let step = 0; step < 3; step += 1) await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type('/exe');
+  await page.keyboard.press('Enter');
+  expect(await field.innerText()).toBe('fix now');
+  await page.getByRole('button', { name: 'Permission mode: Execute' }).waitFor();
+
+  await page.keyboard.type('#done');
+  await page.getByRole('option', { name: 'Done' }).click();
+  const session = () => window.server.client.invoke('sessions:getMessages', sessionId);
+  await expect.poll(async () => (await session())?.sessionStatus).toBe('done');
+  expect(await field.innerText()).toBe('fix now');
+});
+
+test('a badge goes as a whole, comes back with undo, and is copied as a mention', async () => {
+  const { page } = window;
+  const badges = field.locator('[data-mention]');
+  await page.keyboard.type('a [file:x/b.ts]');
+  await expect.poll(() => badges.allInnerTexts()).toEqual(['b.ts']);
+  await page.keyboard.press('Backspace');
+  expect([await badges.count(), await field.innerText()]).toEqual([0, 'a ']);
+  await page.keyboard.press('Control+z');
+  expect(await badges.count()).toBe(1);
+
+  // One press passes the badge.
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type('c');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Control+x');
+  expect(await field.innerText()).toBe('');
+  await page.keyboard.press('Control+v');
+  await page.keyboard.press('Shift+Enter');
+  await page.keyboard.type('d');
+  await page.keyboard.press('Enter');
+  expect(await sentText()).toBe('a c[file:x/b.ts]\nd');
+});
+
+test('text and files outlast a new start, and go with the message', async () => {
+  const { page, server } = window;
+  const file = join(server.workspace.rootPath, 'notes.zip');
+  writeFileSync(file, 'not really');
+  await page.keyboard.type('see these');
+  await page.locator('input[type=file]').setInputFiles(file);
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(1, 1);
+    canvas.getContext('2d');
+    const picture = await canvas.convertToBlob();
+    const clipboardData = new DataTransfer();
+    for (const name of ['image.png', 'image.png']) {
+      clipboardData.items.add(new File([picture], name, { type: picture.type }));
+    }
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement?.dispatchEvent(paste);
+  });
+  const files = page.getByRole('list', { name: 'Attach Files' }).getByRole('listitem');
+  await expect.poll(() => files.count()).toBe(3);
+  await expect.poll(async () => (await server.client.invoke('drafts:get', sessionId))?.attachments?.length).toBe(3);
+
+  await openSession();
+  await expect.poll(() => files.count()).toBe(3);
+  expect(await field.innerText()).toBe('see these');
+  await page.getByRole('button', { name: 'Remove: pasted-image-1.png' }).click();
+  await page.getByRole('button', { name: 'Send message' }).click();
+  await sentText();
+  const sent = (await server.client.invoke('sessions:getMessages', sessionId))?.messages[0];
+  expect(sent?.attachments?.map(({ name, type }) => [name, type])).toEqual([
+    ['notes.zip', 'text'],
+    ['pasted-image-2.png', 'image'],
+  ]);
+  await expect.poll(() => server.client.invoke('drafts:get', sessionId)).toBeNull();
+});
+
+test('a message that the server refuses comes back before what was written since', async () => {
+  const { page, server } = window;
+  const refusal = Promise.withResolvers<void>();
+  vi.spyOn(server.server.sessionManager, 'sendMessage').mockReturnValueOnce(refusal.promise);
+  await page.keyboard.type('first');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('second');
+  refusal.reject(new Error('The disk is full'));
+  await page.getByText('The disk is full').first().waitFor();
+  expect(await field.innerText()).toBe('first\n\nsecond');
+});
