@@ -1,6 +1,15 @@
 import 'katex/dist/katex.min.css';
 import { cx } from 'class-variance-authority';
-import { type ComponentProps, createContext, type MouseEvent, useContext, useMemo, useState } from 'react';
+import {
+  type ComponentProps,
+  createContext,
+  Fragment,
+  type MouseEvent,
+  memo,
+  useContext,
+  useMemo,
+  useState,
+} from 'react';
 import ReactMarkdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import rehypeKatex from 'rehype-katex';
 import rehypeRaw from 'rehype-raw';
@@ -13,6 +22,7 @@ import { KATEX_OPTIONS } from './blocks/katex-options.ts';
 import { readLinkTarget, transformUrl } from './links.ts';
 import { keepSafeHtml, showMentionedTags } from './safe-html.ts';
 import { foldSections } from './sections.ts';
+import { type MarkdownBlock, mustStayWhole, splitMarkdown } from './split-blocks.ts';
 
 export interface MarkdownProps {
   /** The source. */
@@ -25,45 +35,76 @@ export interface MarkdownProps {
   onFileClick?: ((path: string) => void) | undefined;
   /** Lets the reader fold the sections below headings. */
   collapsible?: boolean | undefined;
+  /** The text may still grow. */
+  isStreaming?: boolean | undefined;
   /** A message that begins with a diagram shows it without the button that enlarges it. */
   hideFirstMermaidExpand?: boolean | undefined;
 }
 
-/** Turns Markdown into the window's rich text. */
+/** Turns Markdown into the window's rich text. Of a text that grows, only the last block is rendered again. */
 export function Markdown(props: MarkdownProps) {
   const { children: source, mode = 'minimal', className, onUrlClick, onFileClick } = props;
-  const { collapsible = false, hideFirstMermaidExpand = true } = props;
+  const { collapsible = false, isStreaming = false, hideFirstMermaidExpand = true } = props;
   const firstDiagram = hideFirstMermaidExpand ? findFirstDiagram(source) : undefined;
   const context = useMemo(() => ({ onUrlClick, onFileClick, firstDiagram }), [onUrlClick, onFileClick, firstDiagram]);
-  // One element for one source: everything else can change without reading it again.
-  const content = useMemo(
-    () => (
-      <ReactMarkdown
-        remarkPlugins={REMARK_PLUGINS}
-        rehypePlugins={collapsible ? FOLDING_PLUGINS : REHYPE_PLUGINS}
-        components={COMPONENTS}
-        urlTransform={transformUrl}
-      >
-        {autoLinkMarkdown(source)}
-      </ReactMarkdown>
-    ),
-    [source, collapsible],
+  // What has come in blocks stays so: its end would otherwise render everything once more.
+  const [hasStreamed, setStreamed] = useState(isStreaming);
+  if (isStreaming && !hasStreamed) setStreamed(true);
+  const isWhole = collapsible || (!isStreaming && (!hasStreamed || mustStayWhole(source)));
+  const blocks = useMemo<MarkdownBlock[]>(
+    () => (isWhole ? [{ content: source, start: 0 }] : splitMarkdown(source)),
+    [source, isWhole],
   );
   return (
     <div className={cx('markdown-content', className)} data-mode={mode} onClickCapture={keepPage} onAuxClick={keepPage}>
       <MarkdownContext value={context}>
-        <BlockBoundary
-          // What could not be drawn may be whole with the next word.
-          attempt={source}
-          message="[Markdown] Rendering failed, showing the source:"
-          fallback={<div className="whitespace-pre-wrap">{source}</div>}
-        >
-          {content}
-        </BlockBoundary>
+        {blocks.map(({ content, start, fence }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: blocks only join at the end, and equal ones must differ
+          <Fragment key={index}>
+            {/* As in a text that is read as a whole: annotations count the characters. */}
+            {index > 0 && '\n'}
+            {fence ? (
+              <FenceInContext {...fence} offset={start} />
+            ) : (
+              <Block source={content} start={start} isFolding={collapsible} />
+            )}
+          </Fragment>
+        ))}
       </MarkdownContext>
     </div>
   );
 }
+
+interface BlockProps {
+  source: string;
+  /** Offset in the whole text. */
+  start: number;
+  isFolding: boolean;
+}
+
+const Block = memo(function Block({ source, start, isFolding }: BlockProps) {
+  return (
+    <BlockBoundary
+      // What could not be drawn may be whole with the next word.
+      attempt={source}
+      message="[Markdown] Rendering failed, showing the source:"
+      fallback={<div className="whitespace-pre-wrap">{source}</div>}
+    >
+      <BlockStartContext value={start}>
+        <ReactMarkdown
+          remarkPlugins={REMARK_PLUGINS}
+          rehypePlugins={isFolding ? FOLDING_PLUGINS : REHYPE_PLUGINS}
+          components={COMPONENTS}
+          urlTransform={transformUrl}
+        >
+          {autoLinkMarkdown(source)}
+        </ReactMarkdown>
+      </BlockStartContext>
+    </BlockBoundary>
+  );
+});
+
+const BlockStartContext = createContext(0);
 
 interface MarkdownContextValue extends Pick<MarkdownProps, 'onUrlClick' | 'onFileClick'> {
   /** Source of the diagram that shows no button. */
@@ -120,10 +161,11 @@ function Code({ node, className, children }: ComponentProps<'code'> & ExtraProps
   return <code className={cx('inline-code', className)}>{children}</code>;
 }
 
-function FenceInContext(fence: FenceContent) {
+const FenceInContext = memo(function FenceInContext({ language, code, offset }: FenceContent) {
   const { firstDiagram } = useContext(MarkdownContext);
-  return <Fence {...fence} isFirstDiagram={fence.code === firstDiagram} />;
-}
+  const start = useContext(BlockStartContext);
+  return <Fence language={language} code={code} offset={start + offset} isFirstDiagram={code === firstDiagram} />;
+});
 
 type Element = NonNullable<ExtraProps['node']>;
 

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { Button } from '../../ui/kit/Button.tsx';
-import { PreviewOverlay } from '../overlays/PreviewOverlay.tsx';
+import { OverlayPresentationContext, PreviewOverlay } from '../overlays/PreviewOverlay.tsx';
 import { PlatformActionsContext } from '../platform-actions.ts';
 import { ContentFrame } from './ContentFrame.tsx';
 import { DiffToolbar, DiffViewer } from './DiffViewer.tsx';
@@ -33,9 +33,21 @@ The rows go into the database **one by one**. Three steps:
 - The order of the rows: a new test looks after it
 - [ ] Ask the warehouse about half-filled files
 - [x] Read \`/home/me/stock/notes.md\`
+
+\`\`\`mermaid
+flowchart LR
+  A[Read file] --> B[Insert batch]
+\`\`\`
 `;
 
-const ACTIONS = { onOpenFileExternal: () => {}, onRevealInFinder: () => {}, fileManagerName: 'Files' };
+const ACTIONS = {
+  onOpenFileExternal: () => {},
+  onRevealInFinder: () => {},
+  fileManagerName: 'Files',
+  onSetTrafficLightsVisible: (visible: boolean) => {
+    document.title = visible ? 'Buttons' : 'No buttons';
+  },
+};
 
 const OVERLAYS = {
   File: (props: { onClose: () => void }) => (
@@ -127,6 +139,7 @@ function DiffOverlay({ onClose }: { onClose: () => void }) {
 export default function Viewers() {
   const [open, setOpen] = useState<keyof typeof OVERLAYS>();
   const Overlay = open && OVERLAYS[open];
+  const [presentation, setPresentation] = useState<'fullscreen' | 'modal'>('fullscreen');
   return (
     <PlatformActionsContext value={ACTIONS}>
       <main className="flex gap-2 p-4">
@@ -135,8 +148,11 @@ export default function Viewers() {
             {name}
           </Button>
         ))}
+        <Button onClick={() => setPresentation('modal')}>As modals</Button>
       </main>
-      {Overlay && <Overlay onClose={() => setOpen(undefined)} />}
+      <OverlayPresentationContext value={presentation}>
+        {Overlay && <Overlay onClose={() => setOpen(undefined)} />}
+      </OverlayPresentationContext>
     </PlatformActionsContext>
   );
 }
