@@ -1,9 +1,7 @@
 import './styles.css';
-import { useAtomValue } from 'jotai';
 import { createRoot } from 'react-dom/client';
 import { WindowRoot } from './app/root/WindowRoot.tsx';
-import { sessionMetaMapAtom } from './app/session/atoms.ts';
-import { EmptySessionScreen } from './chat/display/EmptySessionScreen.tsx';
+import { AppShell } from './app/shell/AppShell.tsx';
 import { setupTexts } from './ui/i18n.ts';
 
 setupTexts();
@@ -11,10 +9,6 @@ const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 createRoot(root).render(
   <WindowRoot>
-    <Content />
+    <AppShell />
   </WindowRoot>,
 );
-
-function Content() {
-  return <EmptySessionScreen hasSessions={useAtomValue(sessionMetaMapAtom).size > 0} />;
-}

@@ -3,6 +3,9 @@ import type { Texts } from './text-types.ts';
 
 export type TextKey = keyof Texts;
 
+/** Keys of texts that need no values. */
+export type PlainTextKey = { [Key in TextKey]: Texts[Key] extends null ? Key : never }[TextKey];
+
 /** What a text needs: nothing, or a value for each of its placeholders. */
 export type TextValues<Key extends TextKey> = Texts[Key] extends null ? [] : [values: Texts[Key]];
 

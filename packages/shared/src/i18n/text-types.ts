@@ -459,8 +459,12 @@ export interface Texts {
   'datatable.yes': null;
   'dialog.deleteAutomation.description': { name: string | number };
   'dialog.deleteAutomation.title': null;
+  'dialog.deleteLabel.description': null;
+  'dialog.deleteLabel.title': { name: string | number };
   'dialog.deleteSessionConfirmation': { name: string | number };
   'dialog.deleteSessionsConfirmation': { count: string | number };
+  'dialog.deleteView.description': null;
+  'dialog.deleteView.title': { name: string | number };
   'dialog.logoutConfirmation': null;
   'dialog.pairingCode.expired': null;
   'dialog.pairingCode.expires': null;
@@ -832,6 +836,7 @@ export interface Texts {
   'pages.share.unpublish': null;
   'pages.share.unpublishHint': null;
   'pages.shared': null;
+  'panels.resize': null;
   'plan.accept': null;
   'plan.acceptAndCompact': null;
   'plan.acceptAndSendFollowups': null;

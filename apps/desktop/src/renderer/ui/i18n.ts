@@ -5,7 +5,7 @@ import LanguageDetector from 'i18next-browser-languagedetector';
 import { useMemo } from 'react';
 import { initReactI18next, useTranslation } from 'react-i18next';
 
-export { type TextKey, tOr } from '@orvik/shared/i18n/t';
+export { type PlainTextKey, type TextKey, tOr } from '@orvik/shared/i18n/t';
 export { t };
 
 /** Every page calls this before its first render. With no language chosen yet, texts are Chinese. */

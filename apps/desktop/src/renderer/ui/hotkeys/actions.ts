@@ -88,3 +88,7 @@ export const HOTKEY_ACTIONS = [
 ] as const satisfies readonly HotkeyAction[];
 
 export type ActionId = (typeof HOTKEY_ACTIONS)[number]['id'];
+
+export function isActionId(id: string): id is ActionId {
+  return HOTKEY_ACTIONS.some((action) => action.id === id);
+}

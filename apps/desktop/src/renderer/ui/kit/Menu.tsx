@@ -16,11 +16,13 @@ export interface MenuProps {
   open?: boolean | undefined;
   onOpenChange?: ((open: boolean) => void) | undefined;
   className?: string | undefined;
+  /** Prevent the default to keep the focus from going back to the button. */
+  onCloseAutoFocus?: ((event: Event) => void) | undefined;
   /** `MenuItem`, `MenuCheckItem`, `SubMenu`, `MenuHeading` and `MenuSeparator`. */
   children: ReactNode;
 }
 
-export function Menu({ trigger, side, align = 'start', className, children, ...state }: MenuProps) {
+export function Menu({ trigger, side, align = 'start', className, onCloseAutoFocus, children, ...state }: MenuProps) {
   const [isOpen, setOpen] = useOpenState(state.open, state.onOpenChange);
   const onEscapeKeyDown = useRadixLayer(isOpen, () => setOpen(false));
   return (
@@ -34,6 +36,7 @@ export function Menu({ trigger, side, align = 'start', className, children, ...s
           sideOffset={4}
           collisionPadding={8}
           onEscapeKeyDown={onEscapeKeyDown}
+          {...(onCloseAutoFocus && { onCloseAutoFocus })}
         >
           <PartsContext value={DropdownMenu}>{children}</PartsContext>
         </DropdownMenu.Content>

@@ -1,0 +1,82 @@
+import { useSetAtom } from 'jotai';
+import { ArrowLeft, X } from 'lucide-react';
+import { type ReactNode, useEffect, useMemo, useRef } from 'react';
+import { useT } from '../../ui/i18n.ts';
+import { IconButton } from '../../ui/kit/Button.tsx';
+import { AppShellContext, useAppShell } from '../session/shell-context.ts';
+import { focusedPanelIdAtom, type PanelStackEntry } from './atoms.ts';
+import { closePanelAtom } from './panel-stack.ts';
+
+export interface PanelFrameProps {
+  entry: PanelStackEntry;
+  isOnly: boolean;
+  isFocusedPanel: boolean;
+  /** One sheet with the list at its left. */
+  isJoinedToNavigator?: boolean | undefined;
+  isCompact: boolean;
+  /** Stands first in the header of a wide window. */
+  leadingAction?: ReactNode;
+  /** The handle between this panel and the one before. */
+  sash?: ReactNode;
+  children: ReactNode;
+}
+
+/** A panel with the buttons that its content shows in its header. */
+export function PanelFrame(props: PanelFrameProps) {
+  const { entry, isOnly, isFocusedPanel, isJoinedToNavigator = false, isCompact, leadingAction, sash } = props;
+  const { id, proportion } = entry;
+  const t = useT();
+  const shell = useAppShell();
+  const close = useSetAtom(closePanelAtom);
+  const focus = useSetAtom(focusedPanelIdAtom);
+  const element = useRef<HTMLElement>(null);
+  useEffect(() => {
+    // Of more panels than fit.
+    if (isFocusedPanel && !isOnly) element.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+  }, [isFocusedPanel, isOnly]);
+
+  const inner = useMemo(
+    () =>
+      shell && {
+        ...shell,
+        leadingAction: isCompact ? (
+          <IconButton
+            className="panel-header-back"
+            label={t('common.backToList')}
+            onClick={() => close(id, { keepList: true })}
+          >
+            <ArrowLeft />
+          </IconButton>
+        ) : (
+          leadingAction
+        ),
+        rightSidebarButton: isCompact ? undefined : (
+          <IconButton label={t('common.close')} onClick={() => close(id)}>
+            <X />
+          </IconButton>
+        ),
+      },
+    [shell, isCompact, leadingAction, id, close, t],
+  );
+  const takeFocus = () => {
+    if (!isFocusedPanel) focus(id);
+  };
+  return (
+    <>
+      {sash}
+      <section
+        ref={element}
+        className="panel detail"
+        data-panel-role="content"
+        data-compact={isCompact || undefined}
+        data-joined={isJoinedToNavigator || undefined}
+        data-focused={isOnly ? undefined : isFocusedPanel}
+        style={isOnly ? undefined : { flexGrow: proportion }}
+        onPointerDownCapture={takeFocus}
+        onFocusCapture={takeFocus}
+      >
+        <AppShellContext value={inner}>{props.children}</AppShellContext>
+      </section>
+    </>
+  );
+}

@@ -1,0 +1,198 @@
+import { useAtom, useAtomValue, useSetAtom } from 'jotai';
+import { useHydrateAtoms } from 'jotai/utils';
+import { ArrowLeft } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { getSettingsItems } from '../../../shared/menu-schema.ts';
+import { EmptySessionScreen } from '../../chat/display/EmptySessionScreen.tsx';
+import { useHotkeys } from '../../ui/hotkeys/HotkeyProvider.tsx';
+import { useT } from '../../ui/i18n.ts';
+import { IconButton } from '../../ui/kit/Button.tsx';
+import { Sheet } from '../../ui/kit/Sheet.tsx';
+import { MobileAppMenuSheet } from '../menus/MobileAppMenuSheet.tsx';
+import { useNavigation } from '../navigation/context.ts';
+import { routes } from '../navigation/route-table.ts';
+import { parseRoute } from '../navigation/routes.ts';
+import { findFocusedPanel, focusedPanelIdAtom, listRouteAtom, panelStackAtom } from '../panels/atoms.ts';
+import { ColumnResizeHandle } from '../panels/ColumnResizeHandle.tsx';
+import { CompactPanelStack } from '../panels/CompactPanelStack.tsx';
+import { readLayout } from '../panels/layout-query.ts';
+import { PanelFrame } from '../panels/PanelFrame.tsx';
+import { applyPanelLayoutAtom } from '../panels/panel-stack.ts';
+import { SidebarResizeHandle } from '../panels/SidebarResizeHandle.tsx';
+import { sessionMetaMapAtom } from '../session/atoms.ts';
+import { useAppShell } from '../session/shell-context.ts';
+import { SessionDialogs } from '../sessions/SessionDialogs.tsx';
+import { FloatingNewChatButton } from './FloatingNewChatButton.tsx';
+import { Navigator } from './Navigator.tsx';
+import { PanelContent } from './PanelContent.tsx';
+import { ShellSidebar, SidebarToggle } from './ShellSidebar.tsx';
+import { useShellActions } from './use-shell-actions.ts';
+import { useTurnNotifications } from './use-turn-notifications.ts';
+import { useWindowCloseHandler } from './use-window-close-handler.ts';
+import { WindowNavigation } from './WindowNavigation.tsx';
+import { columnsAtom, focusModeAtom, isSidebarSheetOpenAtom } from './window-view.ts';
+
+/** Everything in a main window: sidebar, list and panels. Stands in `WindowRoot`. */
+export function AppShell() {
+  const [saved] = useState(() => readLayout(location.search));
+  useHydrateAtoms([
+    [listRouteAtom, saved.list],
+    [focusModeAtom, new URLSearchParams(location.search).get('focused') === 'true'],
+    [applyPanelLayoutAtom, { entries: saved.panels, focusedIndex: saved.focusedIndex }],
+  ]);
+  return (
+    <WindowNavigation>
+      <Layout />
+      <SessionDialogs />
+    </WindowNavigation>
+  );
+}
+
+function Layout() {
+  useShellActions();
+  useTurnNotifications();
+  useWindowCloseHandler();
+  return useAppShell()?.isCompactMode ? <CompactLayout /> : <WideLayout />;
+}
+
+const SIDEBAR_WIDTHS = { minWidth: 180, maxWidth: 360 };
+const LIST_WIDTHS = { minWidth: 240, maxWidth: 480 };
+
+function WideLayout() {
+  const panels = useAtomValue(panelStackAtom);
+  const focused = findFocusedPanel(panels, useAtomValue(focusedPanelIdAtom));
+  const columns = useAtomValue(columnsAtom);
+  const setColumns = useSetAtom(columnsAtom);
+  // Without a panel there would be nothing left.
+  const isFocusMode = useAtomValue(focusModeAtom) && panels.length > 0;
+  const hasSidebar = !isFocusMode && !columns.isSidebarHidden;
+  const { listWidth } = columns;
+  const sidebarWidth = hasSidebar ? columns.sidebarWidth : 0;
+  useEffect(() => {
+    const { style } = document.documentElement;
+    style.setProperty('--toast-inset-left', `${sidebarWidth}px`);
+    return () => void style.removeProperty('--toast-inset-left');
+  }, [sidebarWidth]);
+
+  const reopen = !hasSidebar && <SidebarToggle />;
+  return (
+    <div
+      className="window"
+      data-sidebar={hasSidebar || undefined}
+      style={{ ['--width-sidebar' as string]: `${sidebarWidth}px`, ['--width-navigator' as string]: `${listWidth}px` }}
+    >
+      {hasSidebar && <ShellSidebar />}
+      <main className="panels">
+        {!isFocusMode && (
+          <section className="panel navigator">
+            <Navigator leadingAction={reopen} />
+          </section>
+        )}
+        {panels.length === 0 && <NothingOpen />}
+        {panels.map((panel, index) => (
+          <PanelFrame
+            key={panel.id}
+            entry={panel}
+            isOnly={panels.length === 1}
+            isFocusedPanel={panel === focused}
+            isJoinedToNavigator={index === 0 && !isFocusMode}
+            isCompact={false}
+            leadingAction={isFocusMode && index === 0 && reopen}
+            sash={index > 0 && <ColumnResizeHandle leftIndex={index - 1} rightIndex={index} />}
+          >
+            <PanelContent route={panel.route} />
+          </PanelFrame>
+        ))}
+      </main>
+      {hasSidebar && (
+        <SidebarResizeHandle
+          left={sidebarWidth}
+          width={sidebarWidth}
+          {...SIDEBAR_WIDTHS}
+          onWidthChange={(width) => setColumns({ ...columns, sidebarWidth: width })}
+        />
+      )}
+      {!isFocusMode && (
+        <SidebarResizeHandle
+          left={sidebarWidth + listWidth}
+          width={listWidth}
+          {...LIST_WIDTHS}
+          onWidthChange={(width) => setColumns({ ...columns, listWidth: width })}
+        />
+      )}
+    </div>
+  );
+}
+
+function NothingOpen() {
+  const hasSessions = useAtomValue(sessionMetaMapAtom).size > 0;
+  return (
+    <section className="panel detail">
+      <EmptySessionScreen hasSessions={hasSessions} />
+    </section>
+  );
+}
+
+function CompactLayout() {
+  const t = useT();
+  const panels = useAtomValue(panelStackAtom);
+  const focusedId = useAtomValue(focusedPanelIdAtom);
+  const panel = panels.find(({ id }) => id === focusedId);
+  const list = parseRoute(useAtomValue(listRouteAtom));
+  const { navigate } = useNavigation();
+  const hotkeys = useHotkeys();
+  const startSession = () => navigate(routes.action.newSession());
+  const openSettings = (page?: string) => navigate(routes.view.settings(page));
+  return (
+    <div className="window compact">
+      <CompactPanelStack layer="navigator" isDetailActive={panel !== undefined}>
+        <section className="panel navigator">
+          <Navigator
+            leadingAction={
+              list.navigator === 'settings' ? (
+                <IconButton label={t('common.back')} onClick={() => navigate(routes.view.allSessions())}>
+                  <ArrowLeft />
+                </IconButton>
+              ) : (
+                <>
+                  <MobileAppMenuSheet
+                    settingsItems={getSettingsItems()}
+                    onNewChat={startSession}
+                    onNewWindow={() => hotkeys.execute('app.newWindow')}
+                    onOpenSettings={openSettings}
+                    onOpenSettingsSubpage={openSettings}
+                  />
+                  <SidebarToggle />
+                </>
+              )
+            }
+          />
+        </section>
+      </CompactPanelStack>
+      <CompactPanelStack layer="detail" isDetailActive={panel !== undefined}>
+        {panel && (
+          <PanelFrame key={panel.id} entry={panel} isOnly isFocusedPanel isCompact>
+            <PanelContent route={panel.route} />
+          </PanelFrame>
+        )}
+      </CompactPanelStack>
+      {!panel && list.navigator === 'sessions' && <FloatingNewChatButton onClick={startSession} />}
+      <SidebarSheet />
+    </div>
+  );
+}
+
+/** What the sidebar offers, where there is no room beside the list. */
+function SidebarSheet() {
+  const t = useT();
+  const [isOpen, setOpen] = useAtom(isSidebarSheetOpenAtom);
+  const list = useAtomValue(listRouteAtom);
+  const panelId = useAtomValue(focusedPanelIdAtom);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever was chosen shows now
+  useEffect(() => setOpen(false), [list, panelId]);
+  return (
+    <Sheet open={isOpen} onOpenChange={setOpen} title={t('sidebar.mainNavigation')}>
+      <ShellSidebar />
+    </Sheet>
+  );
+}

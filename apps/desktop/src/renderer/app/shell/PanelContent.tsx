@@ -1,0 +1,23 @@
+import { ChatDisplay } from '../../chat/display/ChatDisplay.tsx';
+import { parseRoute } from '../navigation/routes.ts';
+import { SessionMenuButton } from './SessionMenuButton.tsx';
+import { WhatsNew } from './WhatsNew.tsx';
+
+/** What a panel shows for its route. */
+export function PanelContent({ route }: { route: string }) {
+  const state = parseRoute(route);
+  switch (state.navigator) {
+    case 'sessions':
+      if (!state.details) return null;
+      return (
+        <ChatDisplay
+          sessionId={state.details.sessionId}
+          menu={<SessionMenuButton sessionId={state.details.sessionId} />}
+        />
+      );
+    case 'whatsNew':
+      return <WhatsNew />;
+    default:
+      return null;
+  }
+}

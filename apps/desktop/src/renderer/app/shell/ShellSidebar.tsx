@@ -1,0 +1,58 @@
+import { PanelLeft } from 'lucide-react';
+import { useState } from 'react';
+import { useHotkeys } from '../../ui/hotkeys/HotkeyProvider.tsx';
+import { useT } from '../../ui/i18n.ts';
+import { IconButton } from '../../ui/kit/Button.tsx';
+import { useViews } from '../lists/use-views.ts';
+import { DesktopAppMenu } from '../menus/DesktopAppMenu.tsx';
+import { useNavigation } from '../navigation/context.ts';
+import { routes } from '../navigation/route-table.ts';
+import { useAppShell } from '../session/shell-context.ts';
+import { Sidebar } from '../sidebar/Sidebar.tsx';
+import { type NavDialog, NavDialogs } from './NavDialogs.tsx';
+import { useNavLinks } from './use-nav-links.tsx';
+import { WorkspaceSwitcher } from './WorkspaceSwitcher.tsx';
+
+/** The sidebar of this window: its workspace, and the way to everything in it. */
+export function ShellSidebar() {
+  const workspaceId = useAppShell()?.activeWorkspaceId ?? null;
+  const { navigate } = useNavigation();
+  const { viewConfigs: views } = useViews(workspaceId);
+  const [dialog, setDialog] = useState<NavDialog | null>(null);
+  const entries = useNavLinks(views, {
+    onAddLabel: (parent) => setDialog({ type: 'addLabel', parent }),
+    onDeleteLabel: (label) => setDialog({ type: 'deleteLabel', label }),
+    onDeleteView: (view) => setDialog({ type: 'deleteView', view, views }),
+  });
+  return (
+    <>
+      <Sidebar
+        {...entries}
+        header={
+          <header className="header">
+            <DesktopAppMenu />
+            <WorkspaceSwitcher />
+            <span className="fill" />
+            <SidebarToggle />
+          </header>
+        }
+        onNewSession={(newPanel) => navigate(routes.action.newSession(), { newPanel })}
+      />
+      {workspaceId && <NavDialogs dialog={dialog} workspaceId={workspaceId} onClose={() => setDialog(null)} />}
+    </>
+  );
+}
+
+export function SidebarToggle() {
+  const t = useT();
+  const hotkeys = useHotkeys();
+  return (
+    <IconButton
+      label={t('menu.toggleSidebar')}
+      keys={hotkeys.getHotkeyDisplay('view.toggleSidebar') ?? undefined}
+      onClick={() => hotkeys.execute('view.toggleSidebar')}
+    >
+      <PanelLeft />
+    </IconButton>
+  );
+}

@@ -1,0 +1,28 @@
+import { useEffect, useState } from 'react';
+import { PanelHeader } from '../../chat/display/PanelHeader.tsx';
+import { Markdown } from '../../markdown/Markdown.tsx';
+import { bridge } from '../../ui/bridge.ts';
+import { useT } from '../../ui/i18n.ts';
+import { EmptyPanel } from '../../ui/kit/Surface.tsx';
+import { HeaderMenu } from './HeaderMenu.tsx';
+
+/** The notes of all releases. */
+export function WhatsNew() {
+  const t = useT();
+  const [notes, setNotes] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  useEffect(() => {
+    bridge()
+      .getReleaseNotes()
+      .then(setNotes, (failure) => setError(failure instanceof Error ? failure.message : String(failure)));
+  }, []);
+  return (
+    <>
+      <PanelHeader title={t('sidebar.whatsNew')} actions={<HeaderMenu route="whats-new" />} />
+      {error !== null && <EmptyPanel title={t('common.errorLoadingContent')} description={error} />}
+      <div className="scroll">
+        <article className="whats-new">{notes && <Markdown>{notes}</Markdown>}</article>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,3 @@
+export function AddWorkspaceWizard(_props: { onClose: () => void }) {
+  return null;
+}
