@@ -33,6 +33,7 @@ import { useProjects } from '../lists/use-projects.ts';
 import { NavigationContext } from '../navigation/context.ts';
 import { parseRoute } from '../navigation/routes.ts';
 import type { SessionFilter } from '../navigation/types.ts';
+import { WindowRoot } from '../root/WindowRoot.tsx';
 import { permissionRequestsAtomFamily, sessionMetaMapAtom } from '../session/atoms.ts';
 import { AppShellContext, type AppShellState } from '../session/shell-context.ts';
 import type { SessionMeta } from '../session/types.ts';
@@ -146,10 +147,20 @@ function createSessions(): SessionMeta[] {
 }
 
 /**
- * The sidebar and the lists beside it as they stand in the window, over sessions that exist only here. Projects are the
- * server's. @contract
+ * The sidebar and the lists beside it as they stand in the window, over sessions that exist only here, or, with the
+ * query `server`, over the server's. @contract
  */
 export default function Navigator() {
+  return params.has('server') ? (
+    <WindowRoot>
+      <Panels />
+    </WindowRoot>
+  ) : (
+    <LocalNavigator />
+  );
+}
+
+function LocalNavigator() {
   const [store] = useState(() => {
     const store = createStore();
     const sessions = createSessions();

@@ -91,6 +91,8 @@ test('statuses of the sidebar change places by mouse and by keyboard, and fold',
   await page.mouse.down();
   const target = await entry('Done').boundingBox();
   await page.mouse.move(100, (target?.y ?? 0) + 10, { steps: 8 });
+  // The others make room before the row can be dropped.
+  await expect.poll(async () => (await entry('Done').boundingBox())?.y).toBeLessThan(target?.y ?? 0);
   await page.mouse.up();
   await expect.poll(names).toEqual([...before.slice(1, 5), 'Backlog', ...before.slice(5)]);
   await backlog.focus();
@@ -116,4 +118,39 @@ test('a project is made and deleted', async () => {
   await button('Delete').click();
   await page.getByText('Deleted project Catalogue').waitFor();
   await button('Add Project').waitFor();
+});
+
+test('what the menu of a session does reaches the server', async () => {
+  const { client, workspace } = window.server;
+  const create = (name: string) => client.invoke('sessions:create', workspace.id, { name });
+  const [first, second] = [await create('First'), await create('Second')];
+  const page = await window.openPage({ query: { server: '1' } });
+  page.setDefaultTimeout(5000);
+  const row = (name: string) => page.getByRole('button', { name, exact: true });
+  const choose = async (name: string, ...path: string[]) => {
+    await row(name).click({ button: 'right' });
+    for (const step of path) await page.getByRole('menu').last().getByText(step, { exact: true }).click();
+  };
+
+  await choose('First', 'Rename');
+  await page.getByRole('textbox', { name: 'Rename Session' }).fill('Price lists');
+  await page.keyboard.press('Enter');
+  await choose('Price lists', 'Flag');
+  await choose('Price lists', 'Status', 'Needs Review');
+  await choose('Price lists', 'Mark As Unread');
+  await page.locator('[data-unread]').waitFor();
+  await choose('Price lists', 'Archive');
+  await row('Price lists').waitFor({ state: 'detached' });
+  const fields = { name: 'Price lists', isFlagged: true, sessionStatus: 'needs-review', hasUnread: true };
+  expect(await client.invoke('sessions:getMessages', first.id)).toMatchObject({ ...fields, isArchived: true });
+  // The scene and the window's root in it both show toasts, the latter's on top.
+  const toast = page.getByRole('listitem').filter({ hasText: 'Session archived' }).last();
+  await toast.getByRole('button', { name: 'Undo' }).click();
+  await row('Price lists').waitFor();
+
+  await choose('Second', 'Delete');
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await row('Second').waitFor({ state: 'detached' });
+  expect(await client.invoke('sessions:getMessages', second.id)).toBeNull();
+  await page.close();
 });
