@@ -7,8 +7,5 @@ export interface MarkdownCommand {
   command: string;
 }
 
-/**
- * Runs what the reader starts from an answer. Without one, shell blocks have no button for it.
- * @contract
- */
+/** Runs what the reader starts from an answer. Without one, shell blocks have no button for it. */
 export const MarkdownCommandContext = createContext<((command: MarkdownCommand) => void) | null>(null);

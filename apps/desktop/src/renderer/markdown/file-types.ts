@@ -40,10 +40,7 @@ export function getFileExtension(path: string): string {
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : '';
 }
 
-/**
- * How the window can show a file itself.
- * @contract
- */
+/** How the window can show a file itself. */
 export function getFilePreviewType(path: string): FilePreviewType {
   const extension = getFileExtension(path);
   const type = PREVIEWS.find(([, extensions]) => extensions.has(extension))?.[0] ?? null;

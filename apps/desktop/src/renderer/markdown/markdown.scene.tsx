@@ -47,7 +47,10 @@ interface Shown {
   isStreaming: boolean;
 }
 
-/** An answer with everything; the event "show-markdown" brings another one. */
+/**
+ * An answer with everything; the event "show-markdown" brings another one.
+ * @contract
+ */
 export default function RichText() {
   const [shown, setShown] = useState<Shown>({ content: ANSWER, isStreaming: false });
   const [opened, setOpened] = useState<string>();

@@ -11,10 +11,8 @@ export interface PlatformActions {
   onSetTrafficLightsVisible?: ((visible: boolean) => void) | undefined;
 }
 
-/** @contract */
 export const PlatformActionsContext = createContext<PlatformActions>({});
 
-/** @contract */
 export function usePlatformActions(): PlatformActions {
   return useContext(PlatformActionsContext);
 }

@@ -36,7 +36,7 @@ const STYLES = `
   :host { --diffs-fg: var(--diff-text); }
   [data-separator=simple] { min-height: 0; margin-block: 6px; border-top: 1px solid var(--border); background: none; }
   [data-separator=simple]:first-child { display: none; }
-  [data-separator=line-info] { background: none; }
+  [data-separator-content], [data-expand-button] { border: 0 !important; background: none !important; }
   [data-diff-span] { border-radius: 0; }
   [data-disable-line-numbers] [data-gutter] { display: none !important; }
   [data-indicators=classic] [data-line] { padding-inline: calc(15px + 2ch) 15px; }

@@ -16,10 +16,7 @@ export interface ItemPagerProps {
   size?: 'sm' | 'md' | undefined;
 }
 
-/**
- * Steps through the items of a preview; not there for one alone.
- * @contract
- */
+/** Steps through the items of a preview; not there for one alone. */
 export function ItemPager({ items, activeIndex, onSelect, size = 'sm' }: ItemPagerProps) {
   const t = useT();
   if (items.length <= 1) return null;

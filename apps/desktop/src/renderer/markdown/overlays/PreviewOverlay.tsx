@@ -5,10 +5,7 @@ import { useRadixLayer } from '../../ui/layers/use-layer.ts';
 import { FullscreenOverlay, focusWholeOverlay, OverlayBody } from './FullscreenOverlay.tsx';
 import { type OverlayError, OverlayHeader, type OverlayHeaderFields } from './OverlayHeader.tsx';
 
-/**
- * Whether previews cover the window or stand in its middle.
- * @contract
- */
+/** Whether previews cover the window or stand in its middle. */
 export const OverlayPresentationContext = createContext<'fullscreen' | 'modal'>('fullscreen');
 
 export interface PreviewOverlayProps extends Omit<OverlayHeaderFields, 'copyContent'> {

@@ -27,6 +27,7 @@ export interface LoadingIndicatorProps {
   spinnerClassName?: string | undefined;
 }
 
+/** @contract */
 export function LoadingIndicator(props: LoadingIndicatorProps) {
   const { label, animated = true, showElapsed = false, className, spinnerClassName } = props;
   return (

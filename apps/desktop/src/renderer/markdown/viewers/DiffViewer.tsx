@@ -32,10 +32,7 @@ export interface DiffViewerProps {
   className?: string | undefined;
 }
 
-/**
- * What changed between two versions of a file.
- * @contract
- */
+/** What changed between two versions of a file. */
 export function DiffViewer(props: DiffViewerProps) {
   const {
     original,
@@ -53,6 +50,7 @@ export function DiffViewer(props: DiffViewerProps) {
     () => ({
       diffStyle,
       diffIndicators: 'bars' as const,
+      hunkSeparators: 'line-info-basic' as const,
       disableBackground,
       disableFileHeader,
       ...(shikiTheme && { theme: shikiTheme }),
@@ -99,10 +97,7 @@ export interface DiffToolbarProps {
   onBackgroundChange: (disableBackground: boolean) => void;
 }
 
-/**
- * How a diff is shown; for the header of its overlay.
- * @contract
- */
+/** How a diff is shown; for the header of its overlay. */
 export function DiffToolbar(props: DiffToolbarProps) {
   const { additions, deletions, diffStyle, onDiffStyleChange, disableBackground, onBackgroundChange } = props;
   const t = useT();

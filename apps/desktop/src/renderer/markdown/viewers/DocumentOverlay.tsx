@@ -20,10 +20,7 @@ export interface DocumentOverlayProps {
   children?: ReactNode;
 }
 
-/**
- * A whole answer or plan to read.
- * @contract
- */
+/** A whole answer or plan to read. */
 export function DocumentOverlay(props: DocumentOverlayProps) {
   const { isOpen, onClose, content, variant = 'response', onOpenUrl, onOpenFile, filePath, typeBadge, error } = props;
   const t = useT();

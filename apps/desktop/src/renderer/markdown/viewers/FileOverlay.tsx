@@ -21,10 +21,7 @@ export interface FileOverlayProps extends ResultOverlayProps {
   command?: string | undefined;
 }
 
-/**
- * What the agent has read from a file or written into it.
- * @contract
- */
+/** What the agent has read from a file or written into it. */
 export function FileOverlay(props: FileOverlayProps) {
   const { content, filePath, language, mode = 'read', startLine, totalLines, numLines, command } = props;
   const { isOpen, onClose, theme, embedded, error } = props;

@@ -17,10 +17,7 @@ export interface GenericPreviewOverlayProps extends ResultOverlayProps {
   modifiedContent?: string | undefined;
 }
 
-/**
- * Any text or code.
- * @contract
- */
+/** Any text or code. */
 export function GenericPreviewOverlay(props: GenericPreviewOverlayProps) {
   const { content, title, diffMode = false, originalContent = '', modifiedContent = '' } = props;
   const { isOpen, onClose, theme, embedded, error } = props;

@@ -15,7 +15,6 @@ export interface JsonOverlayProps extends ResultOverlayProps {
   title?: string | undefined;
 }
 
-/** @contract */
 export function JsonOverlay(props: JsonOverlayProps) {
   const { data, filePath, title = 'JSON', isOpen, onClose, theme, embedded, error } = props;
   const t = useT();

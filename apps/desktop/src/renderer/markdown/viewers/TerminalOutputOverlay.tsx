@@ -25,10 +25,7 @@ export interface TerminalOutputOverlayProps extends ResultOverlayProps {
   description?: string | undefined;
 }
 
-/**
- * A command with what it printed.
- * @contract
- */
+/** A command with what it printed. */
 export function TerminalOutputOverlay(props: TerminalOutputOverlayProps) {
   const { command, output, exitCode, toolType = 'bash', description = '' } = props;
   const { isOpen, onClose, theme, embedded, error } = props;

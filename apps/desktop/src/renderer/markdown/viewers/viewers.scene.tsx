@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { Button } from '../../ui/kit/Button.tsx';
+import { ItemPager } from '../overlays/ItemPager.tsx';
 import { OverlayPresentationContext, PreviewOverlay } from '../overlays/PreviewOverlay.tsx';
 import { PlatformActionsContext } from '../platform-actions.ts';
 import { ContentFrame } from './ContentFrame.tsx';
@@ -136,9 +137,11 @@ function DiffOverlay({ onClose }: { onClose: () => void }) {
   );
 }
 
+/** @contract */
 export default function Viewers() {
   const [open, setOpen] = useState<keyof typeof OVERLAYS>();
   const Overlay = open && OVERLAYS[open];
+  const [item, setItem] = useState(0);
   const [presentation, setPresentation] = useState<'fullscreen' | 'modal'>('fullscreen');
   return (
     <PlatformActionsContext value={ACTIONS}>
@@ -149,6 +152,7 @@ export default function Viewers() {
           </Button>
         ))}
         <Button onClick={() => setPresentation('modal')}>As modals</Button>
+        <ItemPager items={[{ label: 'run.ts' }, {}, {}]} activeIndex={item} onSelect={setItem} />
       </main>
       <OverlayPresentationContext value={presentation}>
         {Overlay && <Overlay onClose={() => setOpen(undefined)} />}

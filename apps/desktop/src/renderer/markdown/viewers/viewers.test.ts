@@ -52,3 +52,12 @@ test('as a modal, an overlay closes by Escape and by a click beside it', async (
   await page.mouse.click(5, 5);
   await expect.poll(overlays).toBe(0);
 });
+
+test('a pager steps through its items and names them', async () => {
+  expect(await button('Previous item').isDisabled()).toBe(true);
+  await button('Next item').click();
+  await button('2 / 3').click();
+  await page.getByRole('menuitem', { name: 'Item 3' }).click();
+  await button('3 / 3').waitFor();
+  expect(await button('Next item').isDisabled()).toBe(true);
+});
