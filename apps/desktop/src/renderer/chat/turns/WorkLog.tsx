@@ -208,8 +208,9 @@ const ActivityRow = memo(function ActivityRow({
   const summary = isText
     ? stripMarkdown(content)
     : error
-      ? error.split('\n', 1)[0]
-      : summarizeToolInput(toolInput, toolName, sessionFolderPath);
+      ? getFirstLine(error)
+      : // Its list stands below the work log.
+        toolName !== 'TodoWrite' && summarizeToolInput(toolInput, toolName, sessionFolderPath);
   const counts = useMemo(
     () => (status === 'completed' ? getEditWriteChangeCounts(toolName, toolInput) : undefined),
     [status, toolName, toolInput],
@@ -228,6 +229,12 @@ const ActivityRow = memo(function ActivityRow({
     </Step>
   );
 });
+
+/** That says more than that something is wrong. */
+function getFirstLine(error: string): string | undefined {
+  const lines = error.split('\n').filter((line) => line.trim());
+  return lines.find((line) => !/^Exit code \d+$/.test(line)) ?? lines[0];
+}
 
 interface StepProps {
   depth: number | undefined;

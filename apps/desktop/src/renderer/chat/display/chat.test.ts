@@ -1,0 +1,123 @@
+import { join } from 'node:path';
+import { noDecisions } from '@orvik/shared/ports/decisions';
+import { openTestWindow, type TestWindow } from '@orvik/testkit/window';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+
+let window: TestWindow;
+const rest = Promise.withResolvers<void>();
+const turnId = 't';
+
+beforeAll(async () => {
+  window = await openTestWindow({
+    scene: join(import.meta.dirname, 'chat.scene.tsx'),
+    server: {
+      ports: {
+        decisions: {
+          ...noDecisions,
+          isDecisionFeatureActive: (feature) => feature === 'riskBadges',
+          assessPermissionRisks: async () => ['deletes', 'unknown'],
+        },
+      },
+      script: {
+        miniAnswers: ['Old tables'],
+        turns: [
+          [
+            { type: 'tool_start', toolName: 'Grep', toolUseId: 'g', input: { pattern: 'staging' }, turnId },
+            { type: 'tool_result', toolName: 'Grep', toolUseId: 'g', result: 'a.ts', isError: false, turnId },
+            { wait: rest.promise },
+            { type: 'text_complete', text: 'Four tables are **left**.', isIntermediate: false, turnId: 't2' },
+            { type: 'complete' },
+          ],
+        ],
+      },
+    },
+  });
+});
+afterAll(() => window?.dispose());
+
+test('a question of the agent is answered in the place of the text field', async () => {
+  const { page, server } = window;
+  await page.getByRole('button', { name: 'New', exact: true }).click();
+  await page.getByRole('heading', { name: 'What should we work on?' }).waitFor();
+  await page.getByRole('textbox').fill('Clear the old tables');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '1 step' }).waitFor();
+
+  const agent = server.agents.at(-1);
+  const request = { toolName: 'Bash', type: 'bash', command: 'psql', description: 'Drop the tables' } as const;
+  agent?.onPermissionRequest?.({ ...request, requestId: 'perm-1', canRemember: false });
+  const card = page.getByRole('alertdialog', { name: 'Permission required' });
+  await card.getByText('Deletes data').waitFor();
+  expect(await card.locator('.pill').allTextContents()).toEqual(['Deletes data']);
+  expect(await card.getByRole('button').allTextContents()).toEqual(['Allow', 'Deny']);
+  expect(await page.getByRole('textbox').count()).toBe(0);
+
+  // The agent must not be left waiting by an answer that gets lost.
+  const respond = vi.spyOn(server.server.sessionManager, 'respondToPermission');
+  respond.mockImplementationOnce(() => {
+    throw new Error('Out of order');
+  });
+  await card.getByRole('button', { name: 'Deny' }).click();
+  await page.getByText('Out of order').first().waitFor();
+  await card.getByRole('button', { name: 'Deny' }).click();
+  await page.getByRole('textbox').waitFor();
+  const answers = agent?.calls.filter(({ method }) => method === 'respondToPermission').map(({ args }) => args);
+  expect(answers).toEqual([['perm-1', false, false]]);
+
+  // One that is answered elsewhere goes too.
+  agent?.onPermissionRequest?.({ ...request, requestId: 'perm-2' });
+  await card.getByRole('button', { name: 'Always Allow' }).waitFor();
+  const [session] = server.server.sessionManager.getSessions();
+  await server.client.invoke('sessions:respondToPermission', session?.id ?? '', 'perm-2', true, false);
+  rest.resolve();
+  await page.getByText('Four tables are left.').waitFor();
+  await card.waitFor({ state: 'detached' });
+});
+
+test('an opened work log is open again after a reload, and notes go with the next message once', async () => {
+  const { page, server } = window;
+  const log = page.getByRole('button', { name: '1 step' });
+  await log.press('Enter');
+  await page.getByRole('button', { name: /Search staging/ }).waitFor();
+  const [session] = server.server.sessionManager.getSessions();
+  const sessionId = session?.id ?? '';
+  const getAnswer = async () => {
+    const messages = (await server.server.sessionManager.getSession(sessionId))?.messages ?? [];
+    return messages.find(({ role }) => role === 'assistant');
+  };
+  const messageId = (await getAnswer())?.id ?? '';
+  await server.client.invoke('sessions:command', sessionId, {
+    type: 'addAnnotation',
+    messageId,
+    annotation: {
+      id: 'note',
+      target: { source: { sessionId, messageId }, selectors: [{ type: 'text-quote', exact: 'Four tables' }] },
+      meta: { followUp: { text: 'Which ones?' } },
+    },
+  });
+
+  await page.reload();
+  await page.getByRole('button', { name: 'Old tables' }).click();
+  await page.getByRole('button', { name: /Search staging/ }).waitFor();
+  await page.getByText('Which ones?').waitFor();
+  await page.getByRole('textbox').fill('Go on');
+  await page.keyboard.press('Enter');
+  await page.getByText('Answer', { exact: true }).waitFor();
+  const sent = server.agents.at(-1)?.calls.findLast(({ method }) => method === 'chat')?.args[0];
+  expect(sent).toContain('Go on\n\n---\n\n**Follow-ups**\n\n> [#1] Four tables\n→ Which ones?');
+  await expect
+    .poll(async () => (await getAnswer())?.annotations?.[0]?.meta)
+    .toMatchObject({
+      followUp: { text: 'Which ones?', lastSentText: 'Which ones?' },
+    });
+  await expect.poll(() => page.getByRole('list', { name: 'Follow-up' }).count()).toBe(0);
+});
+
+test('a session that is deleted while it is open says so', async () => {
+  const { page, server } = window;
+  const [session] = server.server.sessionManager.getSessions();
+  await server.client.invoke('sessions:delete', session?.id ?? '');
+  await page.getByText('This session no longer exists').waitFor();
+  expect(await page.getByRole('textbox').count()).toBe(0);
+  expect(window.errors).toEqual([]);
+});
