@@ -2,7 +2,7 @@ import { Paperclip } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
-import { getLayerStack } from '../../ui/layers/LayerStackProvider.tsx';
+import { useLayerStack } from '../../ui/layers/LayerStackProvider.tsx';
 import { AttachmentStrip } from './AttachmentStrip.tsx';
 import type { ComposerAttachment } from './attachments.ts';
 import { type ConsoleSnippet, detectConsoleCommand } from './console-command.ts';
@@ -70,6 +70,7 @@ export function ChatInput(props: ChatInputProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const filePicker = useRef<HTMLInputElement>(null);
   const [isDropping, setDropping] = useState(false);
+  const layers = useLayerStack();
   const budget = useHeightBudget(scroller);
   const files = useAttachments({
     attachments,
@@ -87,6 +88,7 @@ export function ChatInput(props: ChatInputProps) {
   const mentions = useMentionSections(mentionables, folder);
   const menu = useInlineMenu({
     isSearching: mentions.isSearching,
+    canSearch: folder !== undefined,
     getSections: ({ kind, filter }) =>
       kind === 'mention' ? mentions.getSections(filter) : (props.getMenuSections?.(kind, filter) ?? []),
     onSelect: (entry: MenuEntry, trigger: InlineTrigger, step: TextStep) => {
@@ -119,7 +121,7 @@ export function ChatInput(props: ChatInputProps) {
       if (!isSend) return;
       event.preventDefault();
       send();
-    } else if (key === 'Escape' && !getLayerStack()?.hasOpenLayers()) {
+    } else if (key === 'Escape' && !event.defaultPrevented && !layers?.hasOpenLayers()) {
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     }
   };

@@ -74,7 +74,7 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
   const { skills, sources, llmConnections } = shell;
   const workspaceId = shell.activeWorkspaceId ?? session.workspaceId;
   const isCompact = props.compactMode ?? shell.isCompactMode;
-  const isNew = messages.length === 0 && !session.messageCount;
+  const isNew = messages.length === 0 && !session.lastMessageRole;
   const t = useT();
   const root = useRef<HTMLDivElement>(null);
   const settings = useInputSettings();
@@ -104,7 +104,9 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
   const isCompacting = session.currentStatus?.statusType === 'compacting';
   const usage = getContextUsage(session.tokenUsage, { model: model.current?.modelId, isCompacting });
   const usageLabels = getContextUsageLabels(usage);
-  const compact = () => void onSubmit('/compact', {}).catch((error) => toast.error(String(error)));
+  // Without the notes that go with a message.
+  const sendCommand = (message: string) => shell.onSendMessage(sessionId, message);
+  const compact = () => void sendCommand('/compact').catch((error) => toast.error(String(error)));
   const menu = useComposerMenu({
     permissionMode,
     onPermissionModeChange: setPermissionMode,
@@ -125,7 +127,7 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
     previousPermissionMode: session.previousPermissionMode,
     onPermissionModeChange: setPermissionMode,
     draft,
-    send: (message) => onSubmit(message, {}),
+    send: sendCommand,
   });
   useActionHandler(
     'chat.cyclePermissionMode',

@@ -76,7 +76,7 @@ export function InlineMenu({ menu, getPoint }: InlineMenuProps) {
           ))}
         </div>
       ))}
-      {trigger?.kind === 'mention' && (isSearching || !trigger.filter) && (
+      {(menu.isHint || (trigger?.kind === 'mention' && isSearching)) && (
         <div className="menu-empty">{t(isSearching ? 'commands.searchingFiles' : 'commands.typeToFindFiles')}</div>
       )}
     </div>

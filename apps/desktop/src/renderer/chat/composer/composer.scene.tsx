@@ -7,7 +7,10 @@ import { WindowRoot } from '../../app/root/WindowRoot.tsx';
 import { permissionRequestsAtomFamily } from '../../app/session/atoms.ts';
 import { AppShellContext, useAppShell } from '../../app/session/shell-context.ts';
 import { useFocusZone } from '../../ui/focus/FocusZoneProvider.tsx';
+import { Button } from '../../ui/kit/Button.tsx';
 import { Composer } from './Composer.tsx';
+import { EditPopover } from './EditPopover.tsx';
+import { getEditConfig } from './edit-configs.ts';
 
 const SOURCES: LoadedSource[] = [
   ['stock', 'Stock database'],
@@ -74,6 +77,9 @@ function Panel({ sessionId }: { sessionId: string }) {
   const [request] = useAtomValue(permissionRequestsAtomFamily(sessionId));
   return (
     <main ref={zone} data-focus-zone="chat" className="flex h-full flex-col justify-end bg-paper">
+      <div className="m-auto">
+        <EditPopover inlineExecution trigger={<Button>Edit</Button>} {...getEditConfig('edit-labels', '/workspace')} />
+      </div>
       <Composer
         sessionId={sessionId}
         structuredInput={request && { type: 'permission', data: request }}

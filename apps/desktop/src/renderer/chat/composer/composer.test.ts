@@ -1,12 +1,11 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { openTestWindow, type TestWindow } from '@orvik/testkit/window';
-import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 let window: TestWindow;
 let sessionId: string;
-let field: Locator;
+let field: ReturnType<TestWindow['page']['locator']>;
 
 beforeAll(async () => {
   window = await openTestWindow({ scene: join(import.meta.dirname, 'composer.scene.tsx') });
@@ -19,7 +18,7 @@ beforeAll(async () => {
     defaultModel: 'claude-opus-5-5',
     createdAt: 1,
   });
-  field = window.page.getByRole('textbox');
+  field = window.page.getByRole('main').getByRole('textbox');
 });
 afterAll(() => window.dispose());
 
@@ -176,4 +175,19 @@ test('a message that the server refuses comes back before what was written since
   refusal.reject(new Error('The disk is full'));
   await page.getByText('The disk is full').first().waitFor();
   expect(await field.innerText()).toBe('first\n\nsecond');
+});
+
+test('a change that is asked for in a popover is answered there', async () => {
+  const { page, server } = window;
+  server.script.turns = [
+    [{ type: 'text_complete', text: 'Added the label.', isIntermediate: false, turnId: 't' }, { type: 'complete' }],
+  ];
+  await page.getByRole('button', { name: 'Edit' }).click();
+  await page.keyboard.type('Add a red label');
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog', { name: 'Label Configuration' }).getByText('Added the label.').waitFor();
+  const asked = server.events.flatMap((event) => (event.type === 'user_message' ? [event.message.content] : []));
+  expect(asked.at(-1)).toBe(
+    'Add a red label\n\nThis is about: Label Configuration\nFile or folder: /workspace/labels/config.json',
+  );
 });

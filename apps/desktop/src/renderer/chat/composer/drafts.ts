@@ -64,7 +64,7 @@ export function useDraft(sessionId: string): DraftAccess {
   return { draft: state.draft, ...actions };
 }
 
-/** Adds to what stands in the session's composer, after a blank line; never replaces it. @contract */
+/** Adds to what stands in the session's composer, after a blank line; never replaces it. */
 export async function addToDraft(get: Getter, set: Setter, sessionId: string, text: string): Promise<void> {
   await loadDraft(get, set, sessionId);
   changeDraft(get, set, sessionId, (draft) => joinDrafts(draft, { text, attachments: [] }));

@@ -9,6 +9,8 @@ const LAYER_PRIORITY = 101;
 
 export interface InlineMenuOptions {
   getSections: (trigger: InlineTrigger) => readonly MenuSection[];
+  /** More can be found by typing, and that is worth saying. */
+  canSearch: boolean;
   isSearching: boolean;
   onSelect: (entry: MenuEntry, trigger: InlineTrigger, step: TextStep) => void;
 }
@@ -20,6 +22,8 @@ export interface InlineMenuState {
   sections: readonly MenuSection[];
   /** Of the entry that Enter takes. */
   activeKey: string | undefined;
+  /** The user has yet to say what to look for. */
+  isHint: boolean;
   isSearching: boolean;
   /** Tell it of every change that the user makes; what an input method has yet to settle opens nothing. */
   update(step: TextStep, isComposing: boolean): void;
@@ -31,7 +35,7 @@ export interface InlineMenuState {
 }
 
 /** The menu that opens at the caret for "/", "#" and "@". */
-export function useInlineMenu({ getSections, isSearching, onSelect }: InlineMenuOptions): InlineMenuState {
+export function useInlineMenu({ getSections, canSearch, isSearching, onSelect }: InlineMenuOptions): InlineMenuState {
   const id = useId();
   const [asked, setAsked] = useState<{ trigger: InlineTrigger; step: TextStep }>();
   const [chosenKey, setActive] = useState<string>();
@@ -42,8 +46,8 @@ export function useInlineMenu({ getSections, isSearching, onSelect }: InlineMenu
   const sections = trigger ? getSections(trigger) : [];
   const entries = sections.flatMap(({ items }) => items);
   const hasChoice = entries.length > 0 || (trigger?.kind === 'mention' && isSearching);
-  // Right after "@" it tells what to do.
-  const isOpen = trigger !== undefined && (hasChoice || (trigger.kind === 'mention' && !trigger.filter));
+  const isHint = trigger?.kind === 'mention' && canSearch && !trigger.filter;
+  const isOpen = trigger !== undefined && (hasChoice || isHint);
   const active =
     entries.find((entry) => getEntryKey(entry) === chosenKey) ?? entries.find(({ isActive }) => isActive) ?? entries[0];
 
@@ -70,6 +74,7 @@ export function useInlineMenu({ getSections, isSearching, onSelect }: InlineMenu
     trigger,
     sections,
     activeKey,
+    isHint,
     isSearching,
     update(step, isComposing) {
       if (isComposing) return;
