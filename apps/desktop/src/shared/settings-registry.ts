@@ -23,8 +23,13 @@ export interface SettingsPage {
   descriptionKey: `settings.${SettingsPageId}.description`;
 }
 
-export const SETTINGS_PAGES: readonly SettingsPage[] = VALID_SETTINGS_SUBPAGES.map((id) => ({
-  id,
-  labelKey: `settings.${id}.title`,
-  descriptionKey: `settings.${id}.description`,
-}));
+/** Those that this version has. A route may name another one: links outlive versions. */
+const PRESENT: ReadonlySet<SettingsPageId> = new Set(['app', 'ai', 'appearance', 'workspace']);
+
+export const SETTINGS_PAGES: readonly SettingsPage[] = VALID_SETTINGS_SUBPAGES.filter((id) => PRESENT.has(id)).map(
+  (id) => ({
+    id,
+    labelKey: `settings.${id}.title`,
+    descriptionKey: `settings.${id}.description`,
+  }),
+);

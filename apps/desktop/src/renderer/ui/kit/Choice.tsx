@@ -104,11 +104,13 @@ export interface SelectProps<Value extends string> extends ChoiceProps<Value> {
   placeholder?: ReactNode;
   /** Of the list, in pixels; at least that of the button. */
   menuWidth?: number | undefined;
+  /** Called for the option under the pointer or the arrow keys, before any is chosen. */
+  onHover?: ((value: Value) => void) | undefined;
 }
 
 /** One of several, in a list that opens. For long lists take a `Picker`, which has a search field. */
 export function Select<Value extends string>(props: SelectProps<Value>) {
-  const { value, onValueChange, options, placeholder, menuWidth, disabled, className } = props;
+  const { value, onValueChange, options, placeholder, menuWidth, onHover, disabled, className } = props;
   const [isOpen, setOpen] = useOpenState();
   const onEscapeKeyDown = useRadixLayer(isOpen, () => setOpen(false));
   const chosen = options.find((option) => option.value === value);
@@ -149,6 +151,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
                 disabled={option.disabled ?? false}
                 data-slot="select-item"
                 className="menu-item"
+                onFocus={() => onHover?.(option.value)}
               >
                 {option.icon}
                 <span className="menu-item-text">

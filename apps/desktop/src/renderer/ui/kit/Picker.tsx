@@ -28,6 +28,8 @@ export interface PickerListProps {
   /** These have a check mark. */
   selectedIds?: readonly string[] | undefined;
   onSelect: (id: string) => void;
+  /** Called for the item under the pointer or the arrow keys. */
+  onHover?: ((id: string) => void) | undefined;
   searchPlaceholder?: string | undefined;
   /** For a few items: no search field in sight, though the letters still find them. */
   isSearchHidden?: boolean | undefined;
@@ -38,12 +40,13 @@ export interface PickerListProps {
 
 /** A list with a search field; the arrow keys move in it while the field has the focus. */
 export function PickerList(props: PickerListProps) {
-  const { groups, selectedIds = [], onSelect, searchPlaceholder, isSearchHidden, emptyText, footer } = props;
+  const { groups, selectedIds = [], onSelect, onHover, searchPlaceholder, isSearchHidden, emptyText, footer } = props;
   const t = useT();
   return (
     <Command
       loop
       defaultValue={selectedIds[0] ?? ''}
+      {...(onHover && { onValueChange: onHover })}
       filter={(_id, search, keywords = []) => defaultFilter(keywords.join(' '), search)}
     >
       <Command.Input

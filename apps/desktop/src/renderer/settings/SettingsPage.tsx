@@ -1,0 +1,28 @@
+import type { ComponentType } from 'react';
+import { SETTINGS_PAGES, type SettingsPageId } from '../../shared/settings-registry.ts';
+import { PanelHeader } from '../chat/display/PanelHeader.tsx';
+import { useT } from '../ui/i18n.ts';
+import { EmptyPanel } from '../ui/kit/Surface.tsx';
+
+const PAGES: Partial<Record<SettingsPageId, ComponentType>> = {};
+
+/** A page of the settings, with its header: fills a panel. */
+export function SettingsPage({ subpage }: { subpage: string }) {
+  const t = useT();
+  const page = SETTINGS_PAGES.find(({ id }) => id === subpage);
+  const Content = page && PAGES[page.id];
+  return (
+    <>
+      <PanelHeader title={t(page?.labelKey ?? 'sidebar.settings')} />
+      {Content ? (
+        <div className="scroll">
+          <div className="page">
+            <Content />
+          </div>
+        </div>
+      ) : (
+        <EmptyPanel title={t('common.unavailable')} />
+      )}
+    </>
+  );
+}
