@@ -1,4 +1,4 @@
-import { ExternalLink } from 'lucide-react';
+import { ExternalLink, Settings } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
 import {
   DEBUG_MENU,
@@ -10,6 +10,7 @@ import {
   VIEW_MENU,
   WINDOW_MENU,
 } from '../../../shared/menu-schema.ts';
+import { SETTINGS_PAGES } from '../../../shared/settings-registry.ts';
 import { isActionId } from '../../ui/hotkeys/actions.ts';
 import { useHotkeys } from '../../ui/hotkeys/HotkeyProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
@@ -21,6 +22,8 @@ import { useAppShell } from '../session/shell-context.ts';
 import { getHelpLinks } from './help-links.ts';
 import { getShortcutDisplay, runRole } from './menu-commands.ts';
 import { useDebugMode } from './use-debug-mode.ts';
+
+const hasShortcutsPage = SETTINGS_PAGES.some(({ id }) => id === 'shortcuts');
 
 /** The application's menu, under the product's sign. */
 export function DesktopAppMenu() {
@@ -69,7 +72,6 @@ export function DesktopAppMenu() {
     );
   };
   const DebugIcon = MENU_ICONS[DEBUG_MENU.icon];
-  const SettingsIcon = MENU_ICONS.ToggleRight;
   return (
     <Menu
       trigger={
@@ -83,6 +85,11 @@ export function DesktopAppMenu() {
           <Mark />
         </IconButton>
       }
+      onOpenChange={(isOpen) => {
+        // A click on the button leaves the focus where it is.
+        const focused = document.activeElement;
+        if (isOpen && focused?.getAttribute('aria-haspopup') !== 'menu') focusBefore.current = focused;
+      }}
       onCloseAutoFocus={(event) => {
         const run = afterClose.current;
         if (!run) return;
@@ -100,13 +107,13 @@ export function DesktopAppMenu() {
       {toSubMenu(WINDOW_MENU)}
       <MenuSeparator />
       <MenuItem
-        icon={<SettingsIcon />}
+        icon={<Settings />}
         keys={hotkeys.getHotkeyDisplay('app.settings')?.join('+')}
         onSelect={() => hotkeys.execute('app.settings')}
       >
         {t('menu.settings')}
       </MenuItem>
-      {toAction(ROOT_MENU.keyboardShortcuts)}
+      {hasShortcutsPage && toAction(ROOT_MENU.keyboardShortcuts)}
       {helpLinks.map(({ id, icon: Icon, labelKey, url }) => (
         <MenuItem key={id} icon={<Icon />} onSelect={() => shell?.onOpenUrl(url)}>
           <span className="inline-flex items-center gap-1">

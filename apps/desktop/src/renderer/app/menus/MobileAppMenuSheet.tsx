@@ -94,25 +94,26 @@ export function MobileAppMenuSheet(props: MobileAppMenuSheetProps) {
         </IconButton>
       </Dialog.Trigger>
       <Dialog.Portal>
-        <Dialog.Overlay className="scrim" />
-        <Dialog.Content className="mobile-menu" aria-describedby={undefined} onEscapeKeyDown={onEscapeKeyDown}>
-          <Dialog.Title className="sr-only">{t(title)}</Dialog.Title>
-          <AnimatePresence initial={false}>
-            {shown.map((page, index) => (
-              <motion.div
-                key={page.id}
-                className="mobile-menu-page"
-                inert={index < shown.length - 1}
-                initial={index > 0 && { x: '100%' }}
-                animate={{ x: 0 }}
-                exit={{ x: '100%' }}
-                transition={SPRING_PRESETS.panel}
-              >
-                <MenuPage page={page} onBack={index > 0 ? pop : undefined} onClose={close} onRun={run} />
-              </motion.div>
-            ))}
-          </AnimatePresence>
-        </Dialog.Content>
+        <Dialog.Overlay className="scrim">
+          <Dialog.Content className="mobile-menu" aria-describedby={undefined} onEscapeKeyDown={onEscapeKeyDown}>
+            <Dialog.Title className="sr-only">{t(title)}</Dialog.Title>
+            <AnimatePresence initial={false}>
+              {shown.map((page, index) => (
+                <motion.div
+                  key={page.id}
+                  className="mobile-menu-page"
+                  inert={index < shown.length - 1}
+                  initial={index > 0 && { x: '100%' }}
+                  animate={{ x: 0 }}
+                  exit={{ x: '100%' }}
+                  transition={SPRING_PRESETS.panel}
+                >
+                  <MenuPage page={page} onBack={index > 0 ? pop : undefined} onClose={close} onRun={run} />
+                </motion.div>
+              ))}
+            </AnimatePresence>
+          </Dialog.Content>
+        </Dialog.Overlay>
       </Dialog.Portal>
     </Dialog.Root>
   );

@@ -16,6 +16,8 @@ export interface PanelFrameProps {
   isCompact: boolean;
   /** Stands first in the header of a wide window. */
   leadingAction?: ReactNode;
+  /** Stands before the button that closes the panel. */
+  menu?: ReactNode;
   /** The handle between this panel and the one before. */
   sash?: ReactNode;
   children: ReactNode;
@@ -23,7 +25,7 @@ export interface PanelFrameProps {
 
 /** A panel with the buttons that its content shows in its header. */
 export function PanelFrame(props: PanelFrameProps) {
-  const { entry, isOnly, isFocusedPanel, isJoinedToNavigator = false, isCompact, leadingAction, sash } = props;
+  const { entry, isOnly, isFocusedPanel, isJoinedToNavigator = false, isCompact, leadingAction, menu, sash } = props;
   const { id, proportion } = entry;
   const t = useT();
   const shell = useAppShell();
@@ -50,13 +52,16 @@ export function PanelFrame(props: PanelFrameProps) {
         ) : (
           leadingAction
         ),
-        rightSidebarButton: isCompact ? undefined : (
-          <IconButton label={t('common.close')} onClick={() => close(id)}>
-            <X />
-          </IconButton>
+        rightSidebarButton: (
+          <>
+            {menu}
+            <IconButton label={t('common.close')} onClick={() => close(id, { keepList: isCompact })}>
+              <X />
+            </IconButton>
+          </>
         ),
       },
-    [shell, isCompact, leadingAction, id, close, t],
+    [shell, isCompact, leadingAction, menu, id, close, t],
   );
   const takeFocus = () => {
     if (!isFocusedPanel) focus(id);

@@ -23,6 +23,7 @@ import { sessionMetaMapAtom } from '../session/atoms.ts';
 import { useAppShell } from '../session/shell-context.ts';
 import { SessionDialogs } from '../sessions/SessionDialogs.tsx';
 import { FloatingNewChatButton } from './FloatingNewChatButton.tsx';
+import { HeaderMenu } from './HeaderMenu.tsx';
 import { Navigator } from './Navigator.tsx';
 import { PanelContent } from './PanelContent.tsx';
 import { ShellSidebar, SidebarToggle } from './ShellSidebar.tsx';
@@ -30,6 +31,7 @@ import { useShellActions } from './use-shell-actions.ts';
 import { useTurnNotifications } from './use-turn-notifications.ts';
 import { useWindowCloseHandler } from './use-window-close-handler.ts';
 import { WindowNavigation } from './WindowNavigation.tsx';
+import { WorkspaceSwitcher } from './WorkspaceSwitcher.tsx';
 import { columnsAtom, focusModeAtom, isSidebarSheetOpenAtom } from './window-view.ts';
 
 /** Everything in a main window: sidebar, list and panels. Stands in `WindowRoot`. */
@@ -98,6 +100,7 @@ function WideLayout() {
             isJoinedToNavigator={index === 0 && !isFocusMode}
             isCompact={false}
             leadingAction={isFocusMode && index === 0 && reopen}
+            menu={panel.panelType !== 'sessions' && <HeaderMenu route={panel.route} />}
             sash={index > 0 && <ColumnResizeHandle leftIndex={index - 1} rightIndex={index} />}
           >
             <PanelContent route={panel.route} />
@@ -184,15 +187,14 @@ function CompactLayout() {
 
 /** What the sidebar offers, where there is no room beside the list. */
 function SidebarSheet() {
-  const t = useT();
   const [isOpen, setOpen] = useAtom(isSidebarSheetOpenAtom);
   const list = useAtomValue(listRouteAtom);
   const panelId = useAtomValue(focusedPanelIdAtom);
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever was chosen shows now
   useEffect(() => setOpen(false), [list, panelId]);
   return (
-    <Sheet open={isOpen} onOpenChange={setOpen} title={t('sidebar.mainNavigation')}>
-      <ShellSidebar />
+    <Sheet open={isOpen} onOpenChange={setOpen} title={<WorkspaceSwitcher />}>
+      <ShellSidebar hasHeader={false} />
     </Sheet>
   );
 }

@@ -2,6 +2,7 @@ import { useAtomValue, useSetAtom } from 'jotai';
 import { Plus } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { PanelHeader } from '../../chat/display/PanelHeader.tsx';
+import { SettingsSubpageList } from '../../settings/SettingsSubpageList.tsx';
 import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
@@ -26,6 +27,8 @@ export function Navigator({ leadingAction }: { leadingAction?: ReactNode }) {
   switch (list.navigator) {
     case 'projects':
       return <Projects leadingAction={leadingAction} />;
+    case 'settings':
+      return <Settings leadingAction={leadingAction} />;
     case 'sessions':
       return <Sessions filter={list.filter} leadingAction={leadingAction} />;
     default:
@@ -98,6 +101,20 @@ function Projects({ leadingAction }: { leadingAction: ReactNode }) {
         open={isCreating}
         onCancel={() => setCreating(false)}
         onSubmit={(name) => void create(name)}
+      />
+    </>
+  );
+}
+
+function Settings({ leadingAction }: { leadingAction: ReactNode }) {
+  const t = useT();
+  const { state, navigate } = useNavigation();
+  return (
+    <>
+      <PanelHeader leadingAction={leadingAction} title={t('sidebar.settings')} />
+      <SettingsSubpageList
+        selectedSubpage={state.navigator === 'settings' ? state.subpage : null}
+        onSelectSubpage={(page) => navigate(routes.view.settings(page))}
       />
     </>
   );

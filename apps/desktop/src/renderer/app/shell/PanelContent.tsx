@@ -1,4 +1,5 @@
 import { ChatDisplay } from '../../chat/display/ChatDisplay.tsx';
+import { SettingsPage } from '../../settings/SettingsPage.tsx';
 import { parseRoute } from '../navigation/routes.ts';
 import { SessionMenuButton } from './SessionMenuButton.tsx';
 import { WhatsNew } from './WhatsNew.tsx';
@@ -15,6 +16,8 @@ export function PanelContent({ route }: { route: string }) {
           menu={<SessionMenuButton sessionId={state.details.sessionId} />}
         />
       );
+    case 'settings':
+      return <SettingsPage subpage={state.subpage ?? 'app'} />;
     case 'whatsNew':
       return <WhatsNew />;
     default:

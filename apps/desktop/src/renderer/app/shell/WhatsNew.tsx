@@ -4,7 +4,6 @@ import { Markdown } from '../../markdown/Markdown.tsx';
 import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { EmptyPanel } from '../../ui/kit/Surface.tsx';
-import { HeaderMenu } from './HeaderMenu.tsx';
 
 /** The notes of all releases. */
 export function WhatsNew() {
@@ -18,10 +17,10 @@ export function WhatsNew() {
   }, []);
   return (
     <>
-      <PanelHeader title={t('sidebar.whatsNew')} actions={<HeaderMenu route="whats-new" />} />
+      <PanelHeader title={t('sidebar.whatsNew')} />
       {error !== null && <EmptyPanel title={t('common.errorLoadingContent')} description={error} />}
       <div className="scroll">
-        <article className="whats-new">{notes && <Markdown>{notes}</Markdown>}</article>
+        <article className="whats-new">{notes && <Markdown mode="full">{notes}</Markdown>}</article>
       </div>
     </>
   );

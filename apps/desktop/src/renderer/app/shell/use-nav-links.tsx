@@ -70,6 +70,8 @@ type Area = readonly [NavigationState['navigator'], PlainTextKey, LucideIcon, st
 
 /** Things that the sidebar's menus ask for before they act. */
 export interface NavMenuRequests {
+  /** Asks the agent to change what the key stands for. */
+  onEdit: (key: 'edit-statuses' | 'edit-labels' | 'edit-views') => void;
   onAddLabel: (parent?: LabelNode) => void;
   onDeleteLabel: (label: LabelNode) => void;
   onDeleteView: (view: SessionView) => void;
@@ -108,7 +110,7 @@ export function useNavLinks(views: readonly SessionView[], requests: NavMenuRequ
       id,
       title,
       icon,
-      isCurrent: list === route,
+      isCurrent: list === route && state.navigator !== 'whatsNew',
       onClick: () => navigate(route),
       onToggle: () => setUnfolded({ ...unfolded, [id]: !isUnfolded }),
       ...more,
@@ -123,6 +125,7 @@ export function useNavLinks(views: readonly SessionView[], requests: NavMenuRequ
     more: Partial<NavLink> = {},
   ): NavLink => link(id, title, icon, toRoute(filter), more);
 
+  const editLabels = () => requests.onEdit('edit-labels');
   const toLabelLink = (label: LabelNode): NavLink => {
     const { id, name, valueType, children } = label;
     const filter = { kind: 'label', labelId: id } as const;
@@ -132,6 +135,7 @@ export function useNavLinks(views: readonly SessionView[], requests: NavMenuRequ
       afterTitle: valueType && <ValueTypeMark valueType={valueType} />,
       contextMenu: {
         onAddLabel: () => requests.onAddLabel(label),
+        onConfigureLabels: editLabels,
         onDeleteLabel: () => requests.onDeleteLabel(label),
       },
     });
@@ -151,6 +155,7 @@ export function useNavLinks(views: readonly SessionView[], requests: NavMenuRequ
   const reorderStatuses = (ids: string[]) => {
     if (workspaceId) bridge().reorderStatuses(workspaceId, ids).catch(showFailure);
   };
+  const editViews = () => requests.onEdit('edit-views');
   const sessionLinks = [
     sessions('nav:allSessions', t('sidebar.allSessions'), <MessagesSquare />, ALL_SESSIONS, {
       label: count(ALL_SESSIONS),
@@ -160,7 +165,7 @@ export function useNavLinks(views: readonly SessionView[], requests: NavMenuRequ
         return sessions(`nav:state:${status.id}`, getStatusDisplayName(status), icon, filter, { label: count(filter) });
       }),
       sortable: { onReorder: reorderStatuses },
-      contextMenu: { onMarkAllRead: markAllRead },
+      contextMenu: { onMarkAllRead: markAllRead, onConfigureStatuses: () => requests.onEdit('edit-statuses') },
     }),
     sessions('nav:flagged', t('sidebar.flagged'), <Flag />, FLAGGED, { label: count(FLAGGED) }),
     sessions('nav:archived', t('sidebar.archived'), <Archive />, { kind: 'archived' }),
@@ -171,7 +176,7 @@ export function useNavLinks(views: readonly SessionView[], requests: NavMenuRequ
       { kind: 'label', labelId: ANY_ID },
       {
         items: sortLabelsForDisplay(labels ?? []).map(toLabelLink),
-        contextMenu: { onAddLabel: () => requests.onAddLabel() },
+        contextMenu: { onAddLabel: () => requests.onAddLabel(), onConfigureLabels: editLabels },
       },
     ),
     sessions(
@@ -181,13 +186,14 @@ export function useNavLinks(views: readonly SessionView[], requests: NavMenuRequ
       { kind: 'view', viewId: ANY_ID },
       {
         expanded: false,
+        contextMenu: { onConfigureViews: editViews },
         items: views.map((view) =>
           sessions(
             `nav:view:${view.id}`,
             view.name,
             <ColorDot color={entityColorToCss(view.color)} />,
             { kind: 'view', viewId: view.id },
-            { contextMenu: { onDeleteView: () => requests.onDeleteView(view) } },
+            { contextMenu: { onConfigureViews: editViews, onDeleteView: () => requests.onDeleteView(view) } },
           ),
         ),
       },

@@ -1,5 +1,6 @@
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useEffect } from 'react';
+import { SETTINGS_PAGES } from '../../../shared/settings-registry.ts';
 import { bridge } from '../../ui/bridge.ts';
 import { useActionHandler, useHotkeys } from '../../ui/hotkeys/HotkeyProvider.tsx';
 import { toast } from '../../ui/toast/toast.ts';
@@ -8,6 +9,8 @@ import { routes } from '../navigation/route-table.ts';
 import { useAppShell } from '../session/shell-context.ts';
 import { useUpdateChecker } from './use-update-checker.ts';
 import { columnsAtom, focusModeAtom, isSidebarSheetOpenAtom } from './window-view.ts';
+
+const hasShortcutsPage = SETTINGS_PAGES.some(({ id }) => id === 'shortcuts');
 
 /** What the whole window does on its keys, from its menus and from the menu bar. */
 export function useShellActions(): void {
@@ -23,7 +26,9 @@ export function useShellActions(): void {
   useActionHandler('app.newChat', () => navigate(routes.action.newSession()));
   useActionHandler('app.newWindow', () => run(bridge().menuNewWindow()));
   useActionHandler('app.settings', () => navigate(routes.view.settings()));
-  useActionHandler('app.keyboardShortcuts', () => navigate(routes.view.settings('shortcuts')));
+  useActionHandler('app.keyboardShortcuts', () => navigate(routes.view.settings('shortcuts')), {
+    enabled: () => hasShortcutsPage,
+  });
   useActionHandler('app.quit', () => run(bridge().menuQuit()));
   useActionHandler('app.checkForUpdates', () => void checkForUpdates());
   useActionHandler('app.installUpdate', () => void installUpdate());

@@ -6,6 +6,7 @@ import { sessionAtomFamily } from '../../app/session/atoms.ts';
 import { useAppShell } from '../../app/session/shell-context.ts';
 import { Markdown } from '../../markdown/Markdown.tsx';
 import { useT } from '../../ui/i18n.ts';
+import { useOpenState } from '../../ui/kit/open-state.ts';
 import { Popover } from '../../ui/kit/Popover.tsx';
 import { toast } from '../../ui/toast/toast.ts';
 import { ChatInput } from './ChatInput.tsx';
@@ -17,6 +18,8 @@ export interface EditPopoverProps extends EditConfig {
   trigger: ReactElement;
   side?: 'top' | 'right' | 'bottom' | 'left' | undefined;
   align?: 'start' | 'center' | 'end' | undefined;
+  open?: boolean | undefined;
+  onOpenChange?: ((open: boolean) => void) | undefined;
   /** Shows the agent's answer in the popover instead of opening the session. */
   inlineExecution?: boolean | undefined;
 }
@@ -25,8 +28,8 @@ export interface EditPopoverProps extends EditConfig {
  * Asks the agent to change a configuration: `<EditPopover trigger={…} {...getEditConfig('add-skill', rootPath)} />`.
  *
  */
-export function EditPopover({ trigger, side, align, ...edit }: EditPopoverProps) {
-  const [isOpen, setOpen] = useState(false);
+export function EditPopover({ trigger, side, align, open, onOpenChange, ...edit }: EditPopoverProps) {
+  const [isOpen, setOpen] = useOpenState(open, onOpenChange);
   return (
     <Popover
       trigger={trigger}
