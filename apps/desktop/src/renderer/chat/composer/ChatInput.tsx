@@ -82,7 +82,10 @@ export function ChatInput(props: ChatInputProps) {
   useFocusRequests(sessionId, focus);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the field appears
   useEffect(() => {
-    if (props.autoFocus && !hasTouchInput) focus();
+    if (!props.autoFocus || hasTouchInput) return;
+    // The focus zone around it appears in the same moment, and must see the focus come.
+    const frame = requestAnimationFrame(focus);
+    return () => cancelAnimationFrame(frame);
   }, []);
 
   const mentions = useMentionSections(mentionables, folder);

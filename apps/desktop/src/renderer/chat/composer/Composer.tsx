@@ -1,11 +1,8 @@
 import { DEFAULT_PERMISSION_MODES } from '@orvik/shared/agent/mode-types';
-import { useAtomValue } from 'jotai';
 import { Folder, Square } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { sessionAtomFamily } from '../../app/session/atoms.ts';
 import { useSessionOptions } from '../../app/session/session-options.ts';
 import { type AppShellState, type MessageExtras, useAppShell } from '../../app/session/shell-context.ts';
-import type { WindowSession } from '../../app/session/types.ts';
 import { bridge } from '../../ui/bridge.ts';
 import { useActionHandler } from '../../ui/hotkeys/HotkeyProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
@@ -37,6 +34,7 @@ import { useInterrupt } from './use-interrupt.ts';
 import { useSessionModel, useWorkspaceDefaults } from './use-model.ts';
 import { usePendingPlan } from './use-pending-plan.ts';
 import { useSend } from './use-send.ts';
+import { type SessionFields, useSessionFields } from './use-session-fields.ts';
 import { useWorkingDirectory } from './use-working-directory.ts';
 import { WorkingDirectoryPicker } from './WorkingDirectoryPicker.tsx';
 
@@ -63,18 +61,17 @@ export interface ComposerProps {
 /** The foot of a session's chat: how the agent works, the message being written, and the keys that help with it. */
 export function Composer(props: ComposerProps) {
   const shell = useAppShell();
-  const session = useAtomValue(sessionAtomFamily(props.sessionId));
+  const session = useSessionFields(props.sessionId);
   if (!shell || !session) return null;
   return <SessionComposer key={props.sessionId} {...props} shell={shell} session={session} />;
 }
 
-function SessionComposer(props: ComposerProps & { shell: AppShellState; session: WindowSession }) {
+function SessionComposer(props: ComposerProps & { shell: AppShellState; session: SessionFields }) {
   const { sessionId, shell, session, structuredInput, onSubmit, followUps = [] } = props;
-  const { isProcessing, messages, workingDirectory, sessionFolderPath, enabledSourceSlugs = [] } = session;
+  const { isNew, isProcessing, workingDirectory, sessionFolderPath, enabledSourceSlugs = [] } = session;
   const { skills, sources, llmConnections } = shell;
   const workspaceId = shell.activeWorkspaceId ?? session.workspaceId;
   const isCompact = props.compactMode ?? shell.isCompactMode;
-  const isNew = messages.length === 0 && !session.lastMessageRole;
   const t = useT();
   const root = useRef<HTMLDivElement>(null);
   const settings = useInputSettings();

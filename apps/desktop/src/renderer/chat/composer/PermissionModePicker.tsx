@@ -61,6 +61,7 @@ export function PermissionModePicker(props: PermissionModePickerProps) {
         },
       ]}
       selectedIds={[permissionMode]}
+      isSearchHidden={isCompact}
       searchPlaceholder={t('commands.searchCommands')}
       emptyText={t('commands.noneFound')}
       onSelect={(id) => {

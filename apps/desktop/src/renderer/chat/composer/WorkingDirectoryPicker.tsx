@@ -55,6 +55,8 @@ export function WorkingDirectoryPicker(props: WorkingDirectoryPickerProps) {
             event.stopPropagation();
             directory.forget(path);
           }}
+          // Enter would choose the row.
+          onKeyDown={(event) => event.stopPropagation()}
         >
           <X className="icon-small" />
         </button>

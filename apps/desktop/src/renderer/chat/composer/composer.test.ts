@@ -191,3 +191,20 @@ test('a change that is asked for in a popover is answered there', async () => {
     'Add a red label\n\nThis is about: Label Configuration\nFile or folder: /workspace/labels/config.json',
   );
 });
+
+test('Shift+Tab goes through the modes; Escape ends an answer when it is pressed twice', async () => {
+  const { page, server } = window;
+  await page.keyboard.press('Shift+Tab');
+  await page.getByRole('button', { name: 'Permission mode: Execute' }).waitFor();
+
+  server.script.turns = [[{ type: 'text_delta', text: 'One', turnId: 't' }, { wait: 60_000 }]];
+  await page.keyboard.type('count');
+  await page.keyboard.press('Enter');
+  const stop = page.getByRole('button', { name: 'Stop response' });
+  await stop.waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByText('again to interrupt').waitFor();
+  expect(await stop.count()).toBe(1);
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Send message' }).waitFor();
+});

@@ -2,10 +2,10 @@ import { isSessionConnectionUnavailable, type LlmConnectionWithStatus } from '@o
 import { DEFAULT_THINKING_LEVEL } from '@orvik/shared/config/thinking-levels';
 import type { WorkspaceSettings } from '@orvik/shared/protocol/areas/workspaces';
 import { useEffect, useState } from 'react';
-import type { WindowSession } from '../../app/session/types.ts';
 import { bridge } from '../../ui/bridge.ts';
 import { toast } from '../../ui/toast/toast.ts';
 import { getCurrentModel, type ModelChoice } from './model-choice.ts';
+import type { SessionFields } from './use-session-fields.ts';
 
 /** What new sessions of the workspace start with; undefined until it is known. */
 export function useWorkspaceDefaults(workspaceId: string): WorkspaceSettings | undefined {
@@ -37,13 +37,13 @@ export interface SessionModel {
 }
 
 export function useSessionModel(
-  session: WindowSession,
+  session: SessionFields,
   all: readonly LlmConnectionWithStatus[],
   defaults: WorkspaceSettings | undefined,
 ): SessionModel {
-  const { id, workspaceId, llmConnection, connectionLocked, messages, messageCount } = session;
+  const { id, workspaceId, llmConnection, connectionLocked, isNew } = session;
   const current = getCurrentModel(session, all, defaults ?? {});
-  const isSettled = connectionLocked || messages.length > 0 || Boolean(messageCount);
+  const isSettled = connectionLocked || !isNew;
   const change = async (modelId: string, connectionSlug: string) => {
     try {
       if (connectionSlug !== current?.connection.slug) {
