@@ -17,6 +17,8 @@ export interface TestWindowOptions extends WindowLook {
   /** Of the page's address, such as `{ route: 'flagged' }`. */
   query?: Record<string, string> | undefined;
   server?: HeadlessServerOptions | undefined;
+  /** Begins with the set-up of a model, as for a new user; by default that has been put off. */
+  isFirstStart?: boolean | undefined;
   /** What the page asks of the desktop; by default nothing answers. */
   host?: HostHandlers | undefined;
 }
@@ -53,6 +55,7 @@ export async function openTestWindow(options: TestWindowOptions = {}): Promise<T
   try {
     const [bridge] = await Promise.all([buildBridge(), buildPage(folder, options.scene)]);
     server = await startHeadlessServer(options.server);
+    if (!options.isFirstStart) await server.client.invoke('onboarding:deferSetup');
     browser = await launchBrowser();
     const errors: string[] = [];
     const openPage = createPageOpener({ browser, server, bridge, folder, errors, host: options.host ?? {} });

@@ -2,13 +2,14 @@ import './styles.css';
 import { createRoot } from 'react-dom/client';
 import { WindowRoot } from './app/root/WindowRoot.tsx';
 import { AppShell } from './app/shell/AppShell.tsx';
+import { FirstSetup } from './settings/onboarding/FirstSetup.tsx';
 import { setupTexts } from './ui/i18n.ts';
 
 setupTexts();
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 createRoot(root).render(
-  <WindowRoot>
+  <WindowRoot renderSetup={(onFinish) => <FirstSetup onFinish={onFinish} />}>
     <AppShell />
   </WindowRoot>,
 );

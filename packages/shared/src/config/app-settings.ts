@@ -63,6 +63,19 @@ export const appSettings = {
     'siliconflow-cn': 'https://api.siliconflow.cn/',
   },
 
+  /** Further endpoints that the set-up fills in by name; the models are the user's choice. */
+  presetEndpoints: {
+    /** The first two speak both the Anthropic and the OpenAI protocol. */
+    openrouter: { anthropic: 'https://openrouter.ai/api', openai: 'https://openrouter.ai/api/v1' },
+    'vercel-ai-gateway': { anthropic: 'https://ai-gateway.vercel.sh', openai: 'https://ai-gateway.vercel.sh/v1' },
+    'minimax-global': 'https://api.minimax.io/anthropic',
+    'minimax-cn': 'https://api.minimaxi.com/anthropic',
+    manifest: 'https://app.manifest.build/v1',
+    ollama: 'http://localhost:11434',
+    qwen: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
+    doubao: 'https://ark.cn-beijing.volces.com/api/v3',
+  },
+
   /** How the provider "zai" calls itself. */
   zaiBrandName: 'Z.AI',
 
@@ -79,6 +92,8 @@ export const appSettings = {
     x64: 'https://aka.ms/vs/17/release/vc_redist.x64.exe',
     arm64: 'https://aka.ms/vs/17/release/vc_redist.arm64.exe',
   },
+
+  gitForWindowsPage: 'https://git-scm.com/downloads/win',
 
   /** Named in an error message, hence without its scheme. */
   openRouterPrivacyPage: 'openrouter.ai/settings/privacy',

@@ -1,0 +1,20 @@
+import { isLanguageCode, type LanguageCode } from '@orvik/shared/i18n/languages';
+import { setupI18n } from '@orvik/shared/i18n/setupI18n';
+import { useTranslation } from 'react-i18next';
+import { bridge } from '../ui/bridge.ts';
+
+/** The language in force. */
+export function useLanguage(): LanguageCode {
+  const { resolvedLanguage } = useTranslation().i18n;
+  return isLanguageCode(resolvedLanguage) ? resolvedLanguage : 'zh-Hans';
+}
+
+/** For this window at once, then for the others and for the application's own menus. */
+export async function changeLanguage(language: LanguageCode): Promise<void> {
+  await setupI18n().changeLanguage(language);
+  try {
+    await bridge().changeLanguage(language);
+  } catch (error) {
+    console.error('[Settings] Failed to change the language of the application:', error);
+  }
+}

@@ -1,0 +1,106 @@
+import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@orvik/shared/i18n/languages';
+import { useEffect, useState } from 'react';
+import { bridge } from '../../ui/bridge.ts';
+import { t, useT } from '../../ui/i18n.ts';
+import { toast } from '../../ui/toast/toast.ts';
+import type { OnboardingStep } from '../connections/connection-setup.ts';
+import { useLlmConnectionSetup } from '../connections/use-llm-connection-setup.ts';
+import { changeLanguage, useLanguage } from '../language.ts';
+import { SettingsSelect } from '../primitives/SettingsSelectRow.tsx';
+import { OnboardingWizard } from './OnboardingWizard.tsx';
+import type { ProviderChoice } from './ProviderSelectStep.tsx';
+
+const METHODS = {
+  claude: 'claude_oauth',
+  chatgpt: 'omni_chatgpt_oauth',
+  api_key: 'anthropic_api_key',
+} as const satisfies Record<ProviderChoice, string>;
+
+/** Fills a new window until a model is connected, or the user puts that off. */
+export function FirstSetup({ onFinish }: { onFinish: () => void }) {
+  const [hasConnections, setHasConnections] = useState<boolean | null>(null);
+  useEffect(() => {
+    bridge()
+      .listLlmConnections()
+      .then(
+        (connections) => setHasConnections(connections.length > 0),
+        (error) => {
+          console.error('[Onboarding] Failed to load the connections:', error);
+          setHasConnections(false);
+        },
+      );
+  }, []);
+  return hasConnections === null ? null : <Setup isExistingUser={hasConnections} onFinish={onFinish} />;
+}
+
+function Setup({ isExistingUser, onFinish }: { isExistingUser: boolean; onFinish: () => void }) {
+  const { state, setup } = useLlmConnectionSetup({
+    initial: { isExistingUser },
+    // The default one is what can't be used.
+    onSaved: (slug) => void (isExistingUser && makeDefault(slug)),
+  });
+  const putOff = async () => {
+    try {
+      await bridge().deferSetup();
+      onFinish();
+    } catch (error) {
+      toast.error(error instanceof Error ? error.message : t('toast.unknownError'));
+    }
+  };
+  return (
+    <>
+      <OnboardingWizard
+        className="h-full"
+        state={state}
+        onContinue={() => void setup.continueFromWelcome()}
+        onBack={() =>
+          setup.goTo(BACK[state.step] ?? 'welcome', state.step === 'local-model' ? METHODS.api_key : undefined)
+        }
+        onSelectProvider={(choice) => setup.goTo('credentials', METHODS[choice])}
+        onSkipSetup={() => void putOff()}
+        onSubmitCredential={(values) => void setup.handleSubmitCredential(values)}
+        onStartOAuth={() => void setup.handleStartOAuth()}
+        onCancelOAuth={() => setup.cancelSignIn()}
+        onSubmitAuthCode={(code) => void setup.submitAuthCode(code)}
+        onChooseLocalModel={() => setup.goTo('local-model')}
+        onSubmitLocalModel={(server) => void setup.submitLocalModel(server)}
+        onBrowseGitBash={() => setup.browseForGitBash()}
+        onUseGitBashPath={(path) => void setup.saveGitBashPath(path)}
+        onRecheckGitBash={() => void setup.recheckGitBash()}
+        onClearError={() => setup.clearError()}
+        onFinish={onFinish}
+      />
+      <LanguageChoice />
+    </>
+  );
+}
+
+const BACK: Partial<Record<OnboardingStep, OnboardingStep>> = {
+  'git-bash': 'welcome',
+  credentials: 'provider-select',
+  'local-model': 'credentials',
+};
+
+async function makeDefault(slug: string): Promise<void> {
+  try {
+    await bridge().setDefaultLlmConnection(slug);
+  } catch (error) {
+    console.error('[Onboarding] Failed to make the new connection the default:', error);
+  }
+}
+
+/** Nobody should have to set up a model in a language that they can't read. */
+function LanguageChoice() {
+  const t = useT();
+  return (
+    <div className="setup-language">
+      <SettingsSelect
+        aria-label={t('settings.appearance.language')}
+        menuWidth={160}
+        value={useLanguage()}
+        onValueChange={(language) => void changeLanguage(language)}
+        options={SUPPORTED_LANGUAGE_CODES.map((code) => ({ value: code, label: LANGUAGES[code].nativeName }))}
+      />
+    </div>
+  );
+}
