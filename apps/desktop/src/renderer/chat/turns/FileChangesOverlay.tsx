@@ -29,7 +29,7 @@ export function FileChangesOverlay({ changes, error, onClose }: FileChangesOverl
       {changes.map((change) => (
         <ContentFrame key={change.id} title={paths.size > 1 ? change.filePath : undefined}>
           {change.unifiedDiff === undefined ? (
-            <DiffViewer {...change} />
+            <DiffViewer {...change} original={endLine(change.original)} modified={endLine(change.modified)} />
           ) : (
             <MarkdownDiffBlock code={change.unifiedDiff} />
           )}
@@ -37,4 +37,9 @@ export function FileChangesOverlay({ changes, error, onClose }: FileChangesOverl
       ))}
     </PreviewOverlay>
   );
+}
+
+/** Texts of a call are parts of a file: that their last line has no end says nothing. */
+function endLine(text: string): string {
+  return text === '' || text.endsWith('\n') ? text : `${text}\n`;
 }

@@ -1,3 +1,4 @@
+import { JsonTree } from '../../markdown/blocks/JsonTree.tsx';
 import { Markdown } from '../../markdown/Markdown.tsx';
 import { PreviewOverlay } from '../../markdown/overlays/PreviewOverlay.tsx';
 import { CodeViewer } from '../../markdown/viewers/CodeViewer.tsx';
@@ -50,7 +51,7 @@ function Section({ section }: { section: ActivitySection }) {
   return (
     <ContentFrame title={label}>
       {commandPreview && <pre className="command-line">{commandPreview}</pre>}
-      {data.type === 'json' && <CodeViewer code={data.rawContent} language="json" />}
+      {data.type === 'json' && <JsonTree value={data.data} openLevels={2} />}
       {data.type === 'generic' && <CodeViewer code={data.content} language="plaintext" />}
       {data.type === 'document' && (
         <div className="p-4">

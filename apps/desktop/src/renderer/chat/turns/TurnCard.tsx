@@ -53,7 +53,8 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
   const steps = useMemo(() => activities.filter((activity) => activity !== remark), [activities, remark]);
   const groupedSteps = useMemo(() => groupSubagentActivities(steps), [steps]);
   const tools = useMemo(() => steps.filter(({ type }) => type === 'tool'), [steps]);
-  const state = { isLive, hasResponseText: isReadable, isComplete: !isLive };
+  // What the agent says below its steps need not head them too.
+  const state = { isLive, hasResponseText: isReadable, isComplete: !isLive || remark !== undefined };
   const text = isReadable ? response?.text : remark?.content;
   return (
     <>

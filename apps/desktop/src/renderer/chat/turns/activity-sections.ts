@@ -4,7 +4,7 @@ import type { TurnActivity } from './types.ts';
 
 /** What one view of a call shows. */
 export type ActivitySectionData =
-  | { type: 'json'; data: unknown; rawContent: string; title: string }
+  | { type: 'json'; data: Record<string, unknown>; rawContent: string; title: string }
   | { type: 'generic'; content: string; title: string; error?: string | undefined }
   | {
       type: 'file';
@@ -151,7 +151,7 @@ export function buildCommandPreview(toolName: string | undefined, input: ToolInp
 }
 
 function toArgument(value: unknown): string {
-  if (typeof value !== 'string') return toJson(value)?.replace(/\s*\n\s*/g, ' ') ?? String(value);
+  if (typeof value !== 'string') return JSON.stringify(value);
   return /^[\w./:@%+,=-]+$/.test(value) ? value : JSON.stringify(value);
 }
 
