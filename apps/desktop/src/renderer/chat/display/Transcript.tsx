@@ -1,5 +1,6 @@
 import { CirclePause, Layers } from 'lucide-react';
 import {
+  type MouseEvent,
   memo,
   type ReactNode,
   type RefObject,
@@ -64,7 +65,7 @@ export function Transcript(props: TranscriptProps) {
 
   const last = entries.at(-1);
   return (
-    <div ref={scroller} className="transcript">
+    <div ref={scroller} className="transcript" onClickCapture={holdClickedPlace}>
       <div className="turns">
         {start > 0 && <EarlierEntries key={start} count={start} onReach={showMore} />}
         {entries.slice(start).map((entry) => (
@@ -115,6 +116,22 @@ export function Transcript(props: TranscriptProps) {
       </div>
     </div>
   );
+}
+
+/** Longer than anything takes to open. */
+const HOLD_MS = 400;
+
+/** The transcript keeps its end in view: what opens or closes would move away under the pointer. */
+function holdClickedPlace({ target, currentTarget: scroller }: MouseEvent<HTMLElement>): void {
+  const button = target instanceof Element && target.closest('[aria-expanded]:not([aria-haspopup])');
+  const content = scroller.firstElementChild;
+  if (!button || !content) return;
+  const { top } = button.getBoundingClientRect();
+  const observer = new ResizeObserver(() => {
+    scroller.scrollTop += button.getBoundingClientRect().top - top;
+  });
+  observer.observe(content);
+  setTimeout(() => observer.disconnect(), HOLD_MS);
 }
 
 /** The latest entries come first; the older ones when they are scrolled to or looked for. */
