@@ -4,8 +4,10 @@ import { WindowRoot } from './app/root/WindowRoot.tsx';
 import { AppShell } from './app/shell/AppShell.tsx';
 import { FirstSetup } from './settings/onboarding/FirstSetup.tsx';
 import { setupTexts } from './ui/i18n.ts';
+import { setupInterface } from './ui/theme/interface-choice.ts';
 
 setupTexts();
+setupInterface();
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 createRoot(root).render(

@@ -93,6 +93,9 @@ export const appSettings = {
     arm64: 'https://aka.ms/vs/17/release/vc_redist.arm64.exe',
   },
 
+  /** Where a user gets the command rewriter. */
+  rtkPage: 'https://github.com/rtk-ai/rtk',
+
   gitForWindowsPage: 'https://git-scm.com/downloads/win',
 
   /** Named in an error message, hence without its scheme. */

@@ -3,8 +3,17 @@ import { SETTINGS_PAGES, type SettingsPageId } from '../../shared/settings-regis
 import { PanelHeader } from '../chat/display/PanelHeader.tsx';
 import { useT } from '../ui/i18n.ts';
 import { EmptyPanel } from '../ui/kit/Surface.tsx';
+import { AiPage } from './pages/AiPage.tsx';
+import { AppearancePage } from './pages/AppearancePage.tsx';
+import { AppPage } from './pages/AppPage.tsx';
+import { WorkspacePage } from './pages/WorkspacePage.tsx';
 
-const PAGES: Partial<Record<SettingsPageId, ComponentType>> = {};
+const PAGES: Partial<Record<SettingsPageId, ComponentType>> = {
+  app: AppPage,
+  ai: AiPage,
+  appearance: AppearancePage,
+  workspace: WorkspacePage,
+};
 
 /** A page of the settings, with its header: fills a panel. */
 export function SettingsPage({ subpage }: { subpage: string }) {

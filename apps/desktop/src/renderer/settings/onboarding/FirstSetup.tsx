@@ -3,18 +3,12 @@ import { useEffect, useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { t, useT } from '../../ui/i18n.ts';
 import { toast } from '../../ui/toast/toast.ts';
-import type { OnboardingStep } from '../connections/connection-setup.ts';
+import type { ConnectionSetup, OnboardingStep } from '../connections/connection-setup.ts';
 import { useLlmConnectionSetup } from '../connections/use-llm-connection-setup.ts';
 import { changeLanguage, useLanguage } from '../language.ts';
 import { SettingsSelect } from '../primitives/SettingsSelectRow.tsx';
 import { OnboardingWizard } from './OnboardingWizard.tsx';
-import type { ProviderChoice } from './ProviderSelectStep.tsx';
-
-const METHODS = {
-  claude: 'claude_oauth',
-  chatgpt: 'omni_chatgpt_oauth',
-  api_key: 'anthropic_api_key',
-} as const satisfies Record<ProviderChoice, string>;
+import { getWizardHandlers, METHODS } from './wizard-handlers.ts';
 
 /** Fills a new window until a model is connected, or the user puts that off. */
 export function FirstSetup({ onFinish }: { onFinish: () => void }) {
@@ -51,23 +45,11 @@ function Setup({ isExistingUser, onFinish }: { isExistingUser: boolean; onFinish
     <>
       <OnboardingWizard
         className="h-full"
+        {...getWizardHandlers(setup)}
         state={state}
-        onContinue={() => void setup.continueFromWelcome()}
-        onBack={() =>
-          setup.goTo(BACK[state.step] ?? 'welcome', state.step === 'local-model' ? METHODS.api_key : undefined)
-        }
-        onSelectProvider={(choice) => setup.goTo('credentials', METHODS[choice])}
+        onBack={() => goBack(setup, state.step)}
         onSkipSetup={() => void putOff()}
-        onSubmitCredential={(values) => void setup.handleSubmitCredential(values)}
-        onStartOAuth={() => void setup.handleStartOAuth()}
-        onCancelOAuth={() => setup.cancelSignIn()}
-        onSubmitAuthCode={(code) => void setup.submitAuthCode(code)}
         onChooseLocalModel={() => setup.goTo('local-model')}
-        onSubmitLocalModel={(server) => void setup.submitLocalModel(server)}
-        onBrowseGitBash={() => setup.browseForGitBash()}
-        onUseGitBashPath={(path) => void setup.saveGitBashPath(path)}
-        onRecheckGitBash={() => void setup.recheckGitBash()}
-        onClearError={() => setup.clearError()}
         onFinish={onFinish}
       />
       <LanguageChoice />
@@ -75,11 +57,10 @@ function Setup({ isExistingUser, onFinish }: { isExistingUser: boolean; onFinish
   );
 }
 
-const BACK: Partial<Record<OnboardingStep, OnboardingStep>> = {
-  'git-bash': 'welcome',
-  credentials: 'provider-select',
-  'local-model': 'credentials',
-};
+function goBack(setup: ConnectionSetup, step: OnboardingStep): void {
+  if (step === 'local-model') setup.goTo('credentials', METHODS.api_key);
+  else setup.goTo(step === 'credentials' ? 'provider-select' : 'welcome');
+}
 
 async function makeDefault(slug: string): Promise<void> {
   try {
@@ -93,7 +74,7 @@ async function makeDefault(slug: string): Promise<void> {
 function LanguageChoice() {
   const t = useT();
   return (
-    <div className="setup-language">
+    <div className="setup-corner">
       <SettingsSelect
         aria-label={t('settings.appearance.language')}
         menuWidth={160}

@@ -1,4 +1,5 @@
 import { Component, type ReactNode, type RefObject, useEffect, useRef } from 'react';
+import { prefersReducedMotion } from '../theme/interface-choice.ts';
 import { SPRING_PRESETS, type SpringPreset, springTiming } from './presets.ts';
 
 export interface FlipTarget {
@@ -37,7 +38,7 @@ export class FlipReorder extends Component<FlipReorderProps> {
   }
 
   override componentDidUpdate(previous: FlipReorderProps, _state: unknown, snapshot: Snapshot | null): void {
-    if (!snapshot || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+    if (!snapshot || prefersReducedMotion()) return;
     const { value, getTargets, spring = SPRING_PRESETS.panel, axis = 'both', onPlay } = this.props;
     const animations = getTargets().flatMap(({ el, mode = 'translate' }) => {
       const before = snapshot.get(this.#keyOf(el));
