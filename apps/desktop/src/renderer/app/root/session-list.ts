@@ -1,6 +1,6 @@
 import type { Session } from '@orvik/shared/protocol/session-records';
 import { bridge } from '../../ui/bridge.ts';
-import { sessionMetaMapAtom } from '../session/atoms.ts';
+import { isSessionListLoadedAtom, sessionMetaMapAtom } from '../session/atoms.ts';
 import { applySessionList } from '../session/store.ts';
 import type { SessionMeta } from '../session/types.ts';
 import type { WindowState } from './window-state.ts';
@@ -60,6 +60,8 @@ export async function refreshSessionList(
   } catch (error) {
     console.error('[App] Failed to refresh session list metadata after reconnect:', { ...known, error });
     return null;
+  } finally {
+    store.set(isSessionListLoadedAtom, true);
   }
 }
 

@@ -11,6 +11,9 @@ export const sessionAtomFamily = atomFamily((_sessionId: string) => atom<WindowS
 /** By session id, in the server's order; without background sessions, which no list shows. */
 export const sessionMetaMapAtom = atom<ReadonlyMap<string, SessionMeta>>(new Map());
 
+/** Until then an empty list means nothing. */
+export const isSessionListLoadedAtom = atom(false);
+
 /** Sessions whose messages came from the server. */
 export const loadedSessionIdsAtom = atom<ReadonlySet<string>>(new Set<string>());
 

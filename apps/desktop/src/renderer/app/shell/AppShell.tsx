@@ -1,7 +1,6 @@
-import { useAtom, useAtomValue, useSetAtom } from 'jotai';
-import { useHydrateAtoms } from 'jotai/utils';
+import { useAtom, useAtomValue, useSetAtom, useStore } from 'jotai';
 import { ArrowLeft } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { getSettingsItems } from '../../../shared/menu-schema.ts';
 import { EmptySessionScreen } from '../../chat/display/EmptySessionScreen.tsx';
 import { useHotkeys } from '../../ui/hotkeys/HotkeyProvider.tsx';
@@ -19,7 +18,7 @@ import { readLayout } from '../panels/layout-query.ts';
 import { PanelFrame } from '../panels/PanelFrame.tsx';
 import { applyPanelLayoutAtom } from '../panels/panel-stack.ts';
 import { SidebarResizeHandle } from '../panels/SidebarResizeHandle.tsx';
-import { sessionMetaMapAtom } from '../session/atoms.ts';
+import { isSessionListLoadedAtom, sessionMetaMapAtom } from '../session/atoms.ts';
 import { useAppShell } from '../session/shell-context.ts';
 import { SessionDialogs } from '../sessions/SessionDialogs.tsx';
 import { FloatingNewChatButton } from './FloatingNewChatButton.tsx';
@@ -27,6 +26,7 @@ import { HeaderMenu } from './HeaderMenu.tsx';
 import { Navigator } from './Navigator.tsx';
 import { PanelContent } from './PanelContent.tsx';
 import { ShellSidebar, SidebarToggle } from './ShellSidebar.tsx';
+import { SplashScreen } from './SplashScreen.tsx';
 import { useShellActions } from './use-shell-actions.ts';
 import { useTurnNotifications } from './use-turn-notifications.ts';
 import { useWindowCloseHandler } from './use-window-close-handler.ts';
@@ -36,18 +36,37 @@ import { columnsAtom, focusModeAtom, isSidebarSheetOpenAtom } from './window-vie
 
 /** Everything in a main window: sidebar, list and panels. Stands in `WindowRoot`. */
 export function AppShell() {
-  const [saved] = useState(() => readLayout(location.search));
-  useHydrateAtoms([
-    [listRouteAtom, saved.list],
-    [focusModeAtom, new URLSearchParams(location.search).get('focused') === 'true'],
-    [applyPanelLayoutAtom, { entries: saved.panels, focusedIndex: saved.focusedIndex }],
-  ]);
+  const store = useStore();
+  const [isRestored, setRestored] = useState(false);
+  useLayoutEffect(() => {
+    const { list, panels: entries, focusedIndex } = readLayout(location.search);
+    store.set(listRouteAtom, list);
+    store.set(focusModeAtom, new URLSearchParams(location.search).get('focused') === 'true');
+    store.set(applyPanelLayoutAtom, { entries, focusedIndex });
+    setRestored(true);
+  }, [store]);
+  if (!isRestored) return null;
   return (
     <WindowNavigation>
       <Layout />
       <SessionDialogs />
+      <Splash />
     </WindowNavigation>
   );
+}
+
+/** Longer than the first list takes from a server that answers; then the window has to say what is wrong. */
+const MAX_SPLASH_MS = 1500;
+
+function Splash() {
+  const isLoaded = useAtomValue(isSessionListLoadedAtom);
+  const [isLate, setLate] = useState(false);
+  const [isGone, setGone] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setLate(true), MAX_SPLASH_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return !isGone && <SplashScreen isExiting={isLoaded || isLate} onExitComplete={() => setGone(true)} />;
 }
 
 function Layout() {

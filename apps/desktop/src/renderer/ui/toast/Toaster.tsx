@@ -16,6 +16,8 @@ const ICONS = {
 /** The library has other colours under these names. */
 const OWN_COLORS = Object.fromEntries(['--success-text', '--info-text'].map((name) => [name, 'inherit']));
 
+const BELOW_HEADER = 'calc(var(--header) + 8px)';
+
 /** Shows what `toast` is told. One in each window. */
 export function Toaster(props: ComponentProps<typeof Sonner>) {
   const t = useT();
@@ -25,8 +27,9 @@ export function Toaster(props: ComponentProps<typeof Sonner>) {
       style={OWN_COLORS}
       position={isNarrow ? 'top-center' : 'bottom-left'}
       swipeDirections={[isNarrow ? 'top' : 'left']}
-      // The shell says how far its sidebar reaches.
-      offset={{ bottom: 16, left: 'calc(var(--toast-inset-left, 0px) + 10px)' }}
+      // The shell says how far its sidebar reaches; in a narrow window the way back stays free.
+      offset={{ top: BELOW_HEADER, bottom: 16, left: 'calc(var(--toast-inset-left, 0px) + 10px)' }}
+      mobileOffset={{ top: BELOW_HEADER }}
       visibleToasts={3}
       duration={5000}
       closeButton

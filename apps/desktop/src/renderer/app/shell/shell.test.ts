@@ -1,0 +1,194 @@
+import { registerCoreRpcHandlers } from '@orvik/server-core/handlers/register';
+import type { UpdateInfo } from '@orvik/shared/protocol/areas/desktop';
+import { openTestWindow, type TestWindow } from '@orvik/testkit/window';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+let window: TestWindow;
+/** What the window asked of the desktop. */
+const calls: unknown[][] = [];
+const update: UpdateInfo = {
+  available: true,
+  currentVersion: '1.0.0',
+  latestVersion: '1.1.0',
+  downloadState: 'ready',
+  downloadProgress: 100,
+};
+let dismissed: string | null = '1.1.0';
+
+beforeAll(async () => {
+  window = await openTestWindow({
+    host: { '__dialog:showOpenDialog': () => ({ canceled: false, filePaths: ['/tmp/orvik-test/stock import'] }) },
+    server: {
+      script: { miniAnswers: ['First', 'Second'] },
+      bootstrap: {
+        registerRpcHandlers(server, ...context) {
+          registerCoreRpcHandlers(server, ...context);
+          const note =
+            (name: string) =>
+            (_context: unknown, ...args: unknown[]): void => {
+              calls.push([name, ...args]);
+            };
+          server.handle('window:cancelClose', note('stay'));
+          server.handle('window:confirmClose', note('close'));
+          server.handle('window:getFocusState', () => false);
+          server.handle('notification:show', note('notify'));
+          server.handle('notification:getEnabled', () => true);
+          server.handle('badge:refresh', note('badge'));
+          server.handle('badge:setIcon', note('icon'));
+          server.handle('menu:copy', note('copy'));
+          server.handle('update:getInfo', () => update);
+          server.handle('update:check', () => update);
+          server.handle('update:getDismissed', () => dismissed);
+          server.handle('update:dismiss', (_context, version) => {
+            dismissed = version;
+          });
+        },
+      },
+    },
+  });
+  window.page.setDefaultTimeout(5000);
+});
+afterAll(() => window?.dispose());
+
+const button = (name: string | RegExp) => window.page.getByRole('button', { name, exact: true });
+const item = (name: string) => window.page.getByRole('menuitem', { name });
+const push = (...args: Parameters<TestWindow['server']['server']['wsServer']['push']>) =>
+  window.server.server.wsServer.push(...args);
+const takeCalls = () => calls.splice(0).map(([name]) => name);
+const titles = () => window.page.locator('.detail .panel-title').allTextContents();
+
+/** A busy machine takes longer than the default. */
+const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 5000 });
+
+async function chatAbout(text: string, title: string): Promise<void> {
+  await button(/^New chat/).click();
+  await window.page.getByRole('heading', { name: 'What should we work on?' }).waitFor();
+  await window.page.keyboard.type(text);
+  await window.page.keyboard.press('Enter');
+  await button(title).waitFor();
+}
+
+test('a turn that ends while the user is elsewhere is announced, and so is the number of unread sessions', async () => {
+  await chatAbout('One', 'First');
+  await eventually(() => calls.filter(([name]) => name === 'notify')).toHaveLength(1);
+  const [session] = window.server.server.sessionManager.getSessions();
+  expect(calls.find(([name]) => name === 'notify')?.slice(2)).toEqual([
+    'Answer',
+    window.server.workspace.id,
+    session?.id,
+  ]);
+  push('badge:draw-windows', { to: 'all' }, { count: 100 });
+  await eventually(() => calls.at(-1)).toEqual(['icon', expect.stringMatching(/^data:image\/png/)]);
+  takeCalls();
+});
+
+test('the keys that close a window close one thing at a time, its button closes it at once', async () => {
+  const { page } = window;
+  const close = async (source: 'keyboard-shortcut' | 'window-button') => {
+    push('window:closeRequested', { to: 'all' }, { source });
+    await eventually(() => calls.length).toBe(1);
+    return takeCalls()[0];
+  };
+  await chatAbout('Two', 'Second');
+  await button('First').click({ button: 'right' });
+  await item('Open in New Panel').click();
+  await eventually(titles).toEqual(['Second', 'First']);
+  expect(await page.locator('.panel[data-focused=true] .panel-title').textContent()).toBe('First');
+
+  // The address brings both back.
+  await page.reload();
+  await eventually(titles).toEqual(['Second', 'First']);
+  takeCalls();
+  await button('First').click({ button: 'right' });
+  await item('Rename').click();
+  expect(await close('window-button')).toBe('close');
+  expect(await close('keyboard-shortcut')).toBe('stay');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await titles()).toEqual(['Second', 'First']);
+  expect(await close('keyboard-shortcut')).toBe('stay');
+  await eventually(titles).toEqual(['Second']);
+  expect(await close('keyboard-shortcut')).toBe('stay');
+  await page.getByText('Pick up where you left off').waitFor();
+  expect(await close('keyboard-shortcut')).toBe('close');
+});
+
+test('commands of the menu act on what had the focus', async () => {
+  const { page } = window;
+  await button('First').click();
+  const field = page.getByRole('textbox');
+  await field.fill('Copy me');
+  await button('Quenlow Menu').click();
+  await item('Edit').press('ArrowRight');
+  await item('Copy').press('Enter');
+  await eventually(takeCalls).toEqual(['copy']);
+  expect(await field.evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
+test('an update that was dismissed is offered again only when somebody asks', async () => {
+  const { page, server } = window;
+  const toast = page.getByText('Update v1.1.0 is ready');
+  push('update:available', { to: 'all' }, update);
+  await page.waitForTimeout(200);
+  expect(await toast.count()).toBe(0);
+  const newer = { ...update, latestVersion: '1.2.0' };
+  push('update:available', { to: 'all' }, newer);
+  push('update:available', { to: 'all' }, newer);
+  const newerToast = page.getByText('Update v1.2.0 is ready');
+  await newerToast.waitFor();
+  expect(await newerToast.count()).toBe(1);
+  await page.getByRole('button', { name: 'Close', exact: true }).last().click();
+  await eventually(() => dismissed).toBe('1.2.0');
+  expect(server.logs.filter((line) => line.startsWith('error'))).toEqual([]);
+});
+
+test('links open views and fill in texts', async () => {
+  const { page } = window;
+  push('deeplink:navigate', { to: 'all' }, { view: 'settings/appearance' });
+  await page.locator('.detail').getByRole('heading', { name: 'Appearance' }).first().waitFor();
+  await button('Close').last().click();
+  await eventually(titles).toEqual(['First']);
+  push('deeplink:navigate', { to: 'all' }, { action: 'new-session', actionParams: { input: 'Count the boxes' } });
+  await eventually(() => page.getByRole('textbox').textContent()).toBe('Count the boxes');
+  push('deeplink:navigate', { to: 'all' }, { view: 'mail' });
+  await page.getByText('Invalid link').waitFor();
+});
+
+test('a narrow window shows the list or what is open', async () => {
+  const { page } = window;
+  await window.setLook({ size: { width: 480, height: 800 } });
+  await button('Back to list').click();
+  await button('First').click();
+  await eventually(titles).toEqual(['First']);
+  await button('Back to list').click();
+  await button('Quenlow Menu').click();
+  await button('Settings').click();
+  await button(/^AI/).waitFor();
+  await page.keyboard.press('Escape');
+  await button('New Window').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await button('Toggle Sidebar').click();
+  await button('Archived').click();
+  await page.getByText('No archived sessions').waitFor();
+  await window.setLook({ size: { width: 1400, height: 900 } });
+});
+
+test('a folder becomes a workspace, and the window changes to it', async () => {
+  const { page } = window;
+  await button('Test').click();
+  await item('Add a workspace…').click();
+  await button(/^Open a folder/).click();
+  await button('Browse').click();
+  const name = page.getByRole('textbox', { name: 'Workspace name' });
+  expect(await name.inputValue()).toBe('stock import');
+  await name.fill('  ');
+  expect(await button('Open').isDisabled()).toBe(true);
+  await name.fill('Stockroom');
+  await page.keyboard.press('Enter');
+  await button('Stockroom').waitFor();
+  await page.getByText('No sessions yet').waitFor();
+  await button('Stockroom').click();
+  await page.getByRole('menuitemcheckbox', { name: 'Test' }).click();
+  await button('First').waitFor();
+  expect(window.errors).toEqual([]);
+});
