@@ -1,6 +1,7 @@
 import { useAtomValue } from 'jotai';
 import { Archive, MessagesSquare, Plus, Search } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
+import { useSearchInTranscripts } from '../../chat/display/transcript-search.ts';
 import { useFocusZone } from '../../ui/focus/FocusZoneProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { Button, IconButton } from '../../ui/kit/Button.tsx';
@@ -47,6 +48,7 @@ export function SessionListPanel(props: SessionListPanelProps) {
   const wanted = useDeferredValue(query ?? '');
   const search = useSearchResults(sessions, wanted);
   const isSearch = wanted.trim() !== '';
+  useSearchInTranscripts(wanted.trim());
   const groups = isSearch ? search.groups : page.groups;
   const ids = useMemo(() => groups.flatMap(({ items }) => items.map(({ id }) => id)), [groups]);
 

@@ -1,8 +1,9 @@
 import { useAtomValue, useStore } from 'jotai';
-import { type ReactNode, useCallback, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { authRequestsAtomFamily, permissionRequestsAtomFamily } from '../../app/session/atoms.ts';
 import { useAppShell } from '../../app/session/shell-context.ts';
 import type { WindowSession } from '../../app/session/types.ts';
+import { endSessionSwitch } from '../../app/sessions/switch-timing.ts';
 import { useFocusZone } from '../../ui/focus/FocusZoneProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { Button } from '../../ui/kit/Button.tsx';
@@ -81,6 +82,12 @@ function Conversation({ session, isLoading }: { session: WindowSession; isLoadin
   const [buildEntries] = useState(createTranscriptBuilder);
   const entries = useMemo(() => buildEntries({ messages, isProcessing }), [buildEntries, messages, isProcessing]);
   const followUps = useMemo(() => findPendingFollowUps(messages), [messages]);
+
+  useEffect(() => {
+    if (isLoading) return;
+    const frame = requestAnimationFrame(() => endSessionSwitch(id));
+    return () => cancelAnimationFrame(frame);
+  }, [id, isLoading]);
 
   const { send } = actions;
   const sendAndFollow = useCallback<typeof send>(

@@ -6,6 +6,7 @@ import { WindowRoot } from '../../app/root/WindowRoot.tsx';
 import { sessionMetaMapAtom } from '../../app/session/atoms.ts';
 import { useAppShell } from '../../app/session/shell-context.ts';
 import { ChatDisplay } from './ChatDisplay.tsx';
+import { useSearchInTranscripts } from './transcript-search.ts';
 
 /** The conversation of one session in a panel of its own, over the window's real root. @contract */
 export default function ChatScene() {
@@ -38,7 +39,7 @@ function Stage() {
       <main className="panels h-full" data-detail>
         <section className="panel detail">
           {sessionId ? (
-            <ChatDisplay sessionId={sessionId} />
+            <ChatDisplay sessionId={sessionId} menu={<SearchField />} />
           ) : (
             <nav aria-label="Sessions">
               <button type="button" onClick={create}>
@@ -55,4 +56,11 @@ function Stage() {
       </main>
     </NavigationContext>
   );
+}
+
+/** Stands in for the search of the session list. */
+function SearchField() {
+  const [text, setText] = useState('');
+  useSearchInTranscripts(text);
+  return <input type="search" aria-label="Search" value={text} onChange={({ target }) => setText(target.value)} />;
 }

@@ -113,6 +113,17 @@ test('an opened work log is open again after a reload, and notes go with the nex
   await expect.poll(() => page.getByRole('list', { name: 'Follow-up' }).count()).toBe(0);
 });
 
+test('what is searched for is marked, also where it changes its look', async () => {
+  const { page } = window;
+  const countMarks = () => page.evaluate(() => CSS.highlights.get('search-passive')?.size ?? 0);
+  const marks: Record<string, number> = { 'are left': 1, FOUR: 2, staging: 0 };
+  for (const [text, count] of Object.entries(marks)) {
+    await page.getByRole('searchbox').fill(text);
+    await expect.poll(countMarks, { message: text }).toBe(count);
+  }
+  await page.getByRole('searchbox').fill('');
+});
+
 test('a session that is deleted while it is open says so', async () => {
   const { page, server } = window;
   const [session] = server.server.sessionManager.getSessions();

@@ -1,9 +1,18 @@
-import { atom } from 'jotai';
+import { atom, useSetAtom } from 'jotai';
 import { type RefObject, useEffect } from 'react';
 import type { TranscriptEntry } from '../turns/types.ts';
 
-/** What the user looks for in all sessions; an open transcript marks it. Empty when there is no search. @contract */
+/** What the user looks for in all sessions; empty when there is no search. */
 export const transcriptSearchAtom = atom('');
+
+/** Marks the text in the open transcripts as long as the component is there. */
+export function useSearchInTranscripts(text: string): void {
+  const setSearch = useSetAtom(transcriptSearchAtom);
+  useEffect(() => {
+    setSearch(text);
+    return () => setSearch('');
+  }, [setSearch, text]);
+}
 
 const PASSIVE = 'search-passive';
 const ACTIVE = 'search-active';
@@ -14,7 +23,12 @@ const MAX_RANGES = 500;
 export function findMatchingEntries(entries: readonly TranscriptEntry[], query: string): ReadonlySet<string> {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return NONE;
-  return new Set(entries.filter((entry) => getText(entry).toLowerCase().includes(wanted)).map(({ key }) => key));
+  const matches = (entry: TranscriptEntry) => {
+    const text = getText(entry).toLowerCase();
+    // Nobody sees the marks of bold text and code.
+    return text.includes(wanted) || text.replace(/[*_`]/g, '').includes(wanted);
+  };
+  return new Set(entries.filter(matches).map(({ key }) => key));
 }
 
 const NONE: ReadonlySet<string> = new Set();
