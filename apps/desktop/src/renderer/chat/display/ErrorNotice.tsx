@@ -1,4 +1,3 @@
-import type { ErrorAction } from '@orvik/shared/agent/errors';
 import { useContext, useState } from 'react';
 import { NavigationContext } from '../../app/navigation/context.ts';
 import { buildRoute } from '../../app/navigation/routes.ts';
@@ -31,7 +30,7 @@ export function ErrorNotice({ message, onRetry, onUrlClick }: ErrorNoticeProps) 
         <div className="actions">
           {errorCanRetry && onRetry && <Button onClick={onRetry}>{t('common.retry')}</Button>}
           {settings && navigation && (
-            <Button onClick={() => navigation.navigate(SETTINGS_ROUTE)}>{labelOf(settings)}</Button>
+            <Button onClick={() => navigation.navigate(SETTINGS_ROUTE)}>{settings.label}</Button>
           )}
           {details && (
             <Button variant="ghost" aria-expanded={hasDetails} onClick={() => setHasDetails(!hasDetails)}>
@@ -43,8 +42,4 @@ export function ErrorNotice({ message, onRetry, onUrlClick }: ErrorNoticeProps) 
       {hasDetails && <pre className="notice-details">{details}</pre>}
     </NoticeBox>
   );
-}
-
-function labelOf({ label }: ErrorAction): string {
-  return label;
 }
