@@ -8,7 +8,7 @@ export interface InteractionCardProps {
   onRespond: (response: InteractionResponse) => void;
 }
 
-/** What the agent asks, with the buttons to answer it. Fills the place of the text field. @contract */
+/** What the agent asks, with the buttons to answer it. Fills the place of the text field. */
 export function InteractionCard({ interaction, onRespond }: InteractionCardProps) {
   const { type, data } = interaction;
   switch (type) {

@@ -29,7 +29,7 @@ export interface ChatDisplayProps {
   menu?: ReactNode;
 }
 
-/** The conversation of one session: header, transcript and composer. Fills its panel. @contract */
+/** The conversation of one session: header, transcript and composer. Fills its panel. */
 export function ChatDisplay({ sessionId, menu }: ChatDisplayProps) {
   const zone = useFocusZone<HTMLDivElement>('chat', () => focusComposer(sessionId));
   return (
