@@ -33,8 +33,12 @@ export function PanelFrame(props: PanelFrameProps) {
   const focus = useSetAtom(focusedPanelIdAtom);
   const element = useRef<HTMLElement>(null);
   useEffect(() => {
+    if (!isFocusedPanel || isOnly) return;
     // Of more panels than fit.
-    if (isFocusedPanel && !isOnly) element.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+    const show = () => element.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+    show();
+    window.addEventListener('resize', show);
+    return () => window.removeEventListener('resize', show);
   }, [isFocusedPanel, isOnly]);
 
   const inner = useMemo(

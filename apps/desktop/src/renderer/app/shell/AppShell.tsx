@@ -2,7 +2,9 @@ import { useAtom, useAtomValue, useSetAtom, useStore } from 'jotai';
 import { ArrowLeft } from 'lucide-react';
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { getSettingsItems } from '../../../shared/menu-schema.ts';
+import { hasTouchInput } from '../../chat/composer/focus-input.ts';
 import { EmptySessionScreen } from '../../chat/display/EmptySessionScreen.tsx';
+import { useFocusZones } from '../../ui/focus/FocusZoneProvider.tsx';
 import { useHotkeys } from '../../ui/hotkeys/HotkeyProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
@@ -73,7 +75,20 @@ function Layout() {
   useShellActions();
   useTurnNotifications();
   useWindowCloseHandler();
+  useLostFocus();
   return useAppShell()?.isCompactMode ? <CompactLayout /> : <WideLayout />;
+}
+
+/** When what had the focus is gone with its panel or list, the keyboard goes on in what has taken the place. */
+function useLostFocus(): void {
+  const { focusZone } = useFocusZones();
+  const list = useAtomValue(listRouteAtom);
+  const panel = findFocusedPanel(useAtomValue(panelStackAtom), useAtomValue(focusedPanelIdAtom));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when something else shows
+  useEffect(() => {
+    if (hasTouchInput || document.activeElement !== document.body) return;
+    focusZone(panel?.panelType === 'sessions' ? 'chat' : 'navigator');
+  }, [list, panel?.route]);
 }
 
 const SIDEBAR_WIDTHS = { minWidth: 180, maxWidth: 360 };

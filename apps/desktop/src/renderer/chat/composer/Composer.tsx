@@ -1,6 +1,6 @@
-import { DEFAULT_PERMISSION_MODES } from '@orvik/shared/agent/mode-types';
 import { Folder, Square } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { getNextPermissionMode } from '../../app/session/permission-cycle.ts';
 import { useSessionOptions } from '../../app/session/session-options.ts';
 import { type AppShellState, type MessageExtras, useAppShell } from '../../app/session/shell-context.ts';
 import { bridge } from '../../ui/bridge.ts';
@@ -128,10 +128,7 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
   });
   useActionHandler(
     'chat.cyclePermissionMode',
-    () => {
-      const modes = defaults?.cyclablePermissionModes ?? DEFAULT_PERMISSION_MODES;
-      setPermissionMode(modes[(modes.indexOf(permissionMode) + 1) % modes.length] ?? permissionMode);
-    },
+    () => setPermissionMode(getNextPermissionMode(permissionMode, defaults?.cyclablePermissionModes, false)),
     { enabled: () => root.current?.contains(document.activeElement) ?? false },
   );
 

@@ -18,8 +18,9 @@ interface FocusState {
 interface FocusZones {
   currentZone: FocusZoneId | null;
   focusState: FocusState;
+  /** Several may have the same id, as panels side by side do; the one that was used last stands for them. */
   registerZone(zone: FocusZone): void;
-  unregisterZone(id: FocusZoneId): void;
+  unregisterZone(zone: FocusZone): void;
   focusZone(id: FocusZoneId, options?: { intent?: FocusState['intent']; moveFocus?: boolean }): void;
   focusNextZone(): void;
   focusPreviousZone(): void;
@@ -29,7 +30,7 @@ interface FocusZones {
 const FocusZoneContext = createContext<FocusZones | null>(null);
 
 export function FocusZoneProvider({ children }: { children: ReactNode }) {
-  const zones = useRef(new Map<FocusZoneId, FocusZone>());
+  const zones = useRef<readonly FocusZone[]>([]);
   const [focusState, setFocusState] = useState<FocusState>({
     zone: null,
     intent: 'programmatic',
@@ -39,10 +40,9 @@ export function FocusZoneProvider({ children }: { children: ReactNode }) {
   useEffect(() => {
     // A click or Tab moves between zones too.
     const onFocusIn = ({ target }: FocusEvent) => {
-      const zone = [...zones.current.values()].find(
-        ({ ref }) => target instanceof Node && ref.current?.contains(target),
-      );
+      const zone = zones.current.find(({ ref }) => target instanceof Node && ref.current?.contains(target));
       if (!zone) return;
+      zones.current = [...zones.current.filter((each) => each !== zone), zone];
       setFocusedZone(zone.id);
       setFocusState((state) => (state.zone === zone.id ? state : { ...state, zone: zone.id }));
     };
@@ -55,7 +55,7 @@ export function FocusZoneProvider({ children }: { children: ReactNode }) {
 
   const value = useMemo<FocusZones>(() => {
     const focusZone: FocusZones['focusZone'] = (id, { intent = 'programmatic', moveFocus = true } = {}) => {
-      const zone = zones.current.get(id);
+      const zone = zones.current.findLast((each) => each.id === id);
       if (!zone) return;
       setFocusedZone(id);
       setFocusState({ zone: id, intent, shouldMoveDOMFocus: moveFocus });
@@ -72,8 +72,12 @@ export function FocusZoneProvider({ children }: { children: ReactNode }) {
     return {
       currentZone: focusState.zone,
       focusState,
-      registerZone: (zone) => void zones.current.set(zone.id, zone),
-      unregisterZone: (id) => void zones.current.delete(id),
+      registerZone(zone) {
+        zones.current = [...zones.current, zone];
+      },
+      unregisterZone(zone) {
+        zones.current = zones.current.filter((each) => each !== zone);
+      },
       focusZone,
       focusNextZone: () => step(1),
       focusPreviousZone: () => step(-1),
@@ -104,8 +108,9 @@ export function useFocusZone<Element extends HTMLElement>(
   const hasFocusFirst = focusFirst !== undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: both functions always do the same
   useEffect(() => {
-    registerZone({ id, ref, focusFirst: hasFocusFirst ? () => latest.current?.() : undefined });
-    return () => unregisterZone(id);
+    const zone = { id, ref, focusFirst: hasFocusFirst ? () => latest.current?.() : undefined };
+    registerZone(zone);
+    return () => unregisterZone(zone);
   }, [id, hasFocusFirst]);
   return ref;
 }
