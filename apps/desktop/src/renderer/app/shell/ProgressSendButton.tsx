@@ -9,7 +9,7 @@ export interface ProgressSendButtonProps {
   progress: number;
 }
 
-/** Sends something large; a line around the button grows with what has arrived. @contract */
+/** Sends something large; a line around the button grows with what has arrived. */
 export function ProgressSendButton({ onClick, disabled, isTransferring, progress }: ProgressSendButtonProps) {
   const outline = useRef<SVGRectElement>(null);
   const [length, setLength] = useState(0);

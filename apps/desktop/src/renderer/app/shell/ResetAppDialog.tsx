@@ -12,7 +12,7 @@ export interface ResetAppDialogProps {
   onCancel: () => void;
 }
 
-/** Asks for a small sum before everything is deleted, so that no stray click does it. @contract */
+/** Asks for a small sum before everything is deleted, so that no stray click does it. */
 export function ResetAppDialog({ open, ...answers }: ResetAppDialogProps) {
   // Another sum and an empty field each time.
   return open && <OpenDialog {...answers} />;
