@@ -1,6 +1,7 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join, resolve, win32 } from 'node:path';
 import { appSettings } from '@orvik/shared/config/app-settings';
+import { statOrUndefined } from '../utils/paths.ts';
 
 export type GitBashValidation = { valid: true; path: string } | { valid: false; error: string };
 
@@ -63,12 +64,4 @@ export function checkVCRedistInstalled(
     message: `Microsoft Visual C++ Redistributable is not installed. Document conversion tools (PDF, PPTX, DOCX, XLSX) will not work correctly. Please install it from: ${downloadUrl}`,
     downloadUrl,
   };
-}
-
-function statOrUndefined(path: string) {
-  try {
-    return statSync(path);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,4 +1,5 @@
 import type { BackgroundTaskOutput, BackgroundTaskStopResult } from '@orvik/shared/protocol/background-tasks';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { findLaunchOutputFile, readBackgroundTaskOutput } from './background-task-output.ts';
 import type { SessionCore } from './core.ts';
 import type { BackgroundTaskInfo, ManagedSession } from './managed-session.ts';
@@ -27,7 +28,7 @@ export async function stopBackgroundTask(
     core.log.info(`[bg-lifecycle] stop of ${taskId} requested in ${sessionId}, delivered: ${delivered}`);
     if (delivered) return { success: true };
   } catch (error) {
-    if (!ENDED_TASK_ERROR.test(error instanceof Error ? error.message : String(error))) {
+    if (!ENDED_TASK_ERROR.test(messageOf(error))) {
       if (task) task.stopRequestedAt = undefined;
       core.log.warn(`[bg-lifecycle] failed to stop ${taskId} in ${sessionId}:`, error);
       return { success: false, error: 'failed' };

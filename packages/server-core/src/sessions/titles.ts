@@ -6,6 +6,7 @@ import { getMiniModel } from '@orvik/shared/config/llm-connections';
 import { getLlmConnection } from '@orvik/shared/config/llm-storage';
 import { resolveTitleLanguageName } from '@orvik/shared/config/storage';
 import type { Message } from '@orvik/shared/protocol/messages';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { cutText } from '@orvik/shared/utils/text';
 import { sanitizeForTitle } from '../domain/session-title.ts';
 import { resolveConnectionEnvironment } from './auth-requests.ts';
@@ -93,7 +94,7 @@ export async function generateTitle(core: SessionCore, session: ManagedSession, 
       return;
     }
     core.log.error(`Failed to generate title for session ${session.id}:`, error);
-    const text = error instanceof Error ? error.message : String(error);
+    const text = messageOf(error);
     if (ACCOUNT_ERROR.test(text)) sendAccountError(core, session, text);
   }
 }

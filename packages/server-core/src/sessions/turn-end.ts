@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { AbortReason, PendingSteer } from '@orvik/shared/agent/backend/types';
 import type { AgentError } from '@orvik/shared/agent/errors';
 import type { Message } from '@orvik/shared/protocol/messages';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { appendMessage } from './append-message.ts';
 import { applyTurnOutcome } from './auto-metadata.ts';
 import { countRunningBackgroundWork, markOrphanedBackgroundTasks } from './background-tasks.ts';
@@ -367,7 +368,7 @@ function reportFailedReplay(core: SessionCore, session: ManagedSession, error: u
       'A message you sent while the agent was running could not be re-sent automatically. Tap retry to send it now.',
     actions: [{ key: 'r', label: 'Retry', action: 'retry' }],
     canRetry: true,
-    originalError: error instanceof Error ? error.message : String(error),
+    originalError: messageOf(error),
   };
   core.sendEvent({ type: 'typed_error', sessionId, error: report }, workspace.id);
 }

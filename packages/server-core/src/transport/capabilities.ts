@@ -11,6 +11,7 @@ import {
   type OpenFileDialogSpec,
 } from '@orvik/shared/protocol/capabilities';
 import type { RpcServer } from '@orvik/shared/protocol/rpc';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { z } from 'zod';
 
 type Client = Pick<RpcServer, 'invokeClient'>;
@@ -76,8 +77,4 @@ export function requestClientBrowserInvoke(
   request: BrowserInvokeRequest,
 ): Promise<unknown> {
   return server.invokeClient(clientId, CLIENT_BROWSER_INVOKE, request);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,4 +1,5 @@
 import { isWireError, MESSAGE_TYPES, type RpcEnvelope } from '@orvik/shared/protocol/envelope';
+import { isRecord } from '@orvik/shared/utils/records';
 
 const WIRE_TYPE_KEY = '__orvikRpcType';
 const WIRE_BASE64_KEY = 'base64';
@@ -73,10 +74,6 @@ function mapObjects(value: object, map: (member: object) => unknown): unknown {
 
 function isObject(value: unknown): value is object {
   return typeof value === 'object' && value !== null;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return isObject(value) && !Array.isArray(value);
 }
 
 function isTaggedBytes(value: object): value is { [WIRE_BASE64_KEY]: string } {

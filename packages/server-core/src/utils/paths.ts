@@ -40,7 +40,7 @@ export function isValidWorkspaceRootPath(path: string, platform?: NodeJS.Platfor
 }
 
 /** Undefined too for what would lie below a plain file. */
-function statOrUndefined(path: string): Stats | undefined {
+export function statOrUndefined(path: string): Stats | undefined {
   try {
     return statSync(path);
   } catch {

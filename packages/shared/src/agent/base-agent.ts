@@ -5,6 +5,7 @@ import type { AutomationSystem } from '../ports/automations.ts';
 import type { ApiSourceServer, LoadedSource, McpServerMap } from '../ports/sources.ts';
 import { getMiniAgentSystemPrompt } from '../prompts/system.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
+import { messageOf } from '../utils/errors.ts';
 import type { FileAttachment } from '../utils/files.ts';
 import type { SummarizeCallback } from '../utils/large-response-types.ts';
 import type { AgentEvent } from './backend/events.ts';
@@ -545,8 +546,4 @@ export abstract class BaseAgent implements AgentBackend {
 
 function newSessionId(): string {
   return `agent-${Date.now()}`;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -4,6 +4,7 @@ import type { LlmAuthType, LlmProviderType } from '../config/llm-connections.ts'
 import { getDefaultSummarizationModel } from '../config/models.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
 import type { LastApiError } from '../ports/interceptor.ts';
+import { messageOf } from '../utils/errors.ts';
 import { validateAnthropicConnection } from './backend/connection-test.ts';
 import type { ErrorCode } from './errors.ts';
 
@@ -223,8 +224,4 @@ function labelOfUrl(url: string): string {
 
 function effectiveBaseUrl(baseUrl: string | undefined): string {
   return baseUrl || process.env.ANTHROPIC_BASE_URL?.trim() || appSettings.anthropicApiUrl;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,5 +1,6 @@
 import { appSettings } from '../config/app-settings.ts';
 import { getProviderMetadata, type ProviderMetadata } from '../config/omni-catalogue.ts';
+import { messageOf } from '../utils/errors.ts';
 
 /** A failure of a turn as the user sees it. */
 export interface AgentError {
@@ -267,7 +268,7 @@ export function createAgentError(code: ErrorCode, originalError?: string, provid
 /** Classifies whatever a turn failed with, causes and captured output included. */
 export function parseError(error: unknown, provider?: ProviderContext): AgentError {
   const fullText = extractErrorMessages(error);
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   const parsed = createAgentError(classify(fullText.toLowerCase()), message, provider);
   if (parsed.code === 'proxy_error') parsed.message = buildProxyErrorMessage(message, fullText);
   if (parsed.code === 'model_no_tool_support') {

@@ -1,5 +1,6 @@
 import type { ToolMetadata } from '../ports/interceptor.ts';
 import { createLogger } from '../utils/debug.ts';
+import { textOf } from '../utils/text.ts';
 import { isParentTaskTool } from '../utils/toolNames.ts';
 import type { AgentEvent, ToolResultEvent, ToolStartEvent } from './backend/events.ts';
 
@@ -202,9 +203,4 @@ function detectBackgroundWork({
 
 function isEmpty(input: ToolInput): boolean {
   return Object.keys(input).length === 0;
-}
-
-/** Undefined for the empty text too. */
-function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' && value !== '' ? value : undefined;
 }

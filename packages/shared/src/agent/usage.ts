@@ -1,3 +1,4 @@
+import { isRecord } from '../utils/records.ts';
 /** Size of the latest request to the model. */
 export interface UsageUpdate {
   /** Cache reads and cache writes included: the context that was really sent. */
@@ -198,10 +199,6 @@ function snapshot(known: {
 
 function tokenCount(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) && value >= 0 ? Math.ceil(value) : undefined;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function emptySessionUsage(): SessionUsage {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { debug } from '../utils/debug.ts';
+import { messageOf } from '../utils/errors.ts';
 import { readJsonFileSync } from '../utils/files.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { createWorkspaceAtPath, isValidWorkspace } from '../workspaces/storage.ts';
@@ -80,10 +81,6 @@ function hasWorkspaces(value: unknown): value is StoredConfig {
   if (typeof value !== 'object' || value === null || !('workspaces' in value)) return false;
   const entries: unknown = value.workspaces;
   return Array.isArray(entries) && entries.every((entry) => typeof entry?.rootPath === 'string');
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 export function getConfigPath(): string {

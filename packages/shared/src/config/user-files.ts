@@ -1,12 +1,13 @@
 import { existsSync, renameSync } from 'node:fs';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/records.ts';
 import { ensureConfigDir } from './config-dir.ts';
 
 /** The JSON object in a file that the user may edit; undefined when it is missing or holds none. */
 export function readUserFile(path: string): object | undefined {
   try {
     const value = readJsonFileSync(path);
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : undefined;
+    return isRecord(value) ? value : undefined;
   } catch {
     return undefined;
   }

@@ -5,6 +5,7 @@ import { joinQuenlowManagedPath } from '../config/paths.ts';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { isRecord } from '../utils/records.ts';
 import { generateUniqueSlug, isSafeSlugSegment } from '../utils/slug.ts';
 import {
   assertQuenlowWorkingDirectoryAllowed,
@@ -117,5 +118,5 @@ function projectFolders(workspaceRootPath: string): string[] {
 }
 
 function isProjectConfig(value: unknown): value is ProjectConfig {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+  return isRecord(value);
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '../utils/errors.ts';
 export const PROTOCOL_VERSION = '1.0';
 export const HEARTBEAT_INTERVAL_MS = 30_000;
 export const HEARTBEAT_MAX_MISSED = 2;
@@ -68,7 +69,7 @@ export function toWireError(error: unknown): WireError {
   const code = typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined;
   return {
     code: isErrorCode(code) ? code : 'HANDLER_ERROR',
-    message: error instanceof Error ? error.message : String(error),
+    message: messageOf(error),
   };
 }
 

@@ -5,9 +5,10 @@ import { AUTOMATIONS_CONFIG_FILE } from '../ports/automations.ts';
 import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES } from '../utils/bundle-files.ts';
 import { messageOf } from '../utils/errors.ts';
 import { readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/records.ts';
 import { assertSafeSlugSegment } from '../utils/slug.ts';
 import { getWorkspaceSkillsPath, getWorkspaceSourcesPath } from '../workspaces/paths.ts';
-import { isRecord, sanitizeAutomationMatcher, sanitizeSourceConfig } from './sanitize.ts';
+import { sanitizeAutomationMatcher, sanitizeSourceConfig } from './sanitize.ts';
 import type {
   AutomationEntry,
   ResourceBundle,

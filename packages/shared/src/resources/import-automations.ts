@@ -4,8 +4,8 @@ import { AUTOMATIONS_CONFIG_FILE } from '../ports/automations.ts';
 import { debug } from '../utils/debug.ts';
 import { messageOf } from '../utils/errors.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/records.ts';
 import { generateAutomationId } from './export.ts';
-import { isRecord } from './sanitize.ts';
 import type {
   AutomationEntry,
   AutomationsRecord,

@@ -1,4 +1,5 @@
 import type { AutomationMatcher } from '../ports/automations.ts';
+import { isRecord } from '../utils/records.ts';
 
 /** Where a source's record may hold secrets, and what the warning says about them. */
 const SECRET_SOURCE_FIELDS = [
@@ -51,10 +52,6 @@ export function sanitizeAutomationMatcher(
     if (Object.keys(action.headers).length === 0) delete action.headers;
   }
   return copy;
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function needsSignIn(settings: unknown): boolean {

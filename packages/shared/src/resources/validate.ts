@@ -1,6 +1,6 @@
 import { MAX_BUNDLE_SIZE_BYTES, validateBundleFile } from '../utils/bundle-files.ts';
+import { isRecord } from '../utils/records.ts';
 import { isSafeSlugSegment } from '../utils/slug.ts';
-import { isRecord } from './sanitize.ts';
 import type { ResourceBundle, ResourceKinds } from './types.ts';
 
 type Entry = Record<string, unknown>;

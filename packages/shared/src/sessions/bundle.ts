@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { type BundleFile, collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES } from '../utils/bundle-files.ts';
 import { debug } from '../utils/debug.ts';
 import { safeJsonParse } from '../utils/files.ts';
+import { isRecord } from '../utils/records.ts';
 import { validateSessionId } from './ids.ts';
 import { expandSessionPath, makeSessionPathPortable, parseMessagesResilient, readSessionJsonl } from './jsonl.ts';
 import { getSessionFilePath, getSessionPath } from './paths.ts';
@@ -88,8 +89,4 @@ function readStoredHeader(file: string): SessionHeader | null {
 
 function isHeader(value: unknown): value is SessionHeader {
   return isRecord(value);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -6,6 +6,7 @@ import type { Message } from '../protocol/messages.ts';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, safeJsonParse } from '../utils/files.ts';
 import { expandPath, normalizePath, toPortablePath } from '../utils/paths.ts';
+import { isRecord } from '../utils/records.ts';
 import {
   type LastMessageRole,
   SESSION_PERSISTENT_FIELDS,
@@ -234,7 +235,7 @@ function parseHeader(line: string, folder: string): SessionHeader {
 }
 
 function isHeader(value: unknown): value is SessionHeader {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+  return isRecord(value);
 }
 
 function isStoredMessage(value: unknown): value is StoredMessage {

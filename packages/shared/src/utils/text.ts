@@ -8,3 +8,8 @@ export function cutText(text: string, length: number): string {
   const isHighSurrogate = last >= 0xd800 && last <= 0xdbff;
   return text.slice(0, isHighSurrogate ? length - 1 : length);
 }
+
+/** The text that a value is; undefined for the empty one too. */
+export function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value : undefined;
+}

@@ -15,6 +15,7 @@ import {
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { isRecord } from '../utils/records.ts';
 import { slugifyName } from '../utils/slug.ts';
 import {
   assertQuenlowWorkingDirectoryAllowed,
@@ -211,7 +212,7 @@ function configFile(workspaceRootPath: string): string {
 }
 
 function isWorkspaceConfig(value: unknown): value is WorkspaceConfig {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+  return isRecord(value);
 }
 
 function normalizeDefaults(workspaceRootPath: string, stored: WorkspaceSessionDefaults): WorkspaceSessionDefaults {

@@ -1,4 +1,5 @@
 import { extractCommandNames } from '../../utils/cli-icon-resolver.ts';
+import { messageOf } from '../../utils/errors.ts';
 import { parseMcpToolName } from '../mcp-tool-names.ts';
 import type { GatePorts, PluginComponentKind, ToolInput } from './pre-tool-use-types.ts';
 
@@ -43,7 +44,7 @@ export function getPluginExecutionBlock(
     }
     return undefined;
   } catch (error) {
-    onDebug?.(`[PluginGate] registry check failed: ${error instanceof Error ? error.message : String(error)}`);
+    onDebug?.(`[PluginGate] registry check failed: ${messageOf(error)}`);
   }
   // Nobody knows what is switched off, so the application's own components stay off.
   const bundled = components.find(({ kind, id }) => skills.isBundledBaselineComponent(kind, id));

@@ -3,6 +3,7 @@ import { createCipheriv, createDecipheriv, createHash, pbkdf2Sync, randomBytes }
 import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { homedir, hostname, userInfo } from 'node:os';
 import { appSettings } from '../../config/app-settings.ts';
+import { isRecord } from '../../utils/records.ts';
 import type { StoredCredential } from '../types.ts';
 
 /*
@@ -132,10 +133,6 @@ function isCredentialStore(value: unknown): value is CredentialStore {
     typeof value.metadata.createdAt === 'number' &&
     typeof value.metadata.updatedAt === 'number'
   );
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function queryMachineId(): string | undefined {

@@ -10,6 +10,7 @@ import type {
   SDKUserMessageReplay,
 } from '@anthropic-ai/claude-agent-sdk';
 import type { InterceptorPort } from '../../../ports/interceptor.ts';
+import { isRecord } from '../../../utils/records.ts';
 import { extractToolResults, extractToolStarts, ToolIndex } from '../../tool-matching.ts';
 import { type ContextUsageSnapshot, contextAfterCompaction, contextFromClaude } from '../../usage.ts';
 import { BaseEventAdapter } from '../base-event-adapter.ts';
@@ -482,10 +483,6 @@ function isReplay(message: SDKAssistantMessage | SDKUserMessage | SDKUserMessage
 /** The call goes on while the turn does. */
 function isDetached(toolUseResult: unknown): boolean {
   return isRecord(toolUseResult) && toolUseResult.detachedToolCall === true;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function addBounded(set: Set<string>, id: string, limit: number): void {

@@ -9,6 +9,7 @@ import type { ProjectPromptContext } from '../../../prompts/project-context.ts';
 import { getMiniAgentSystemPrompt, getSystemPrompt } from '../../../prompts/system.ts';
 import { getSessionPath } from '../../../sessions/paths.ts';
 import { createLogger } from '../../../utils/debug.ts';
+import { isRecord } from '../../../utils/records.ts';
 import { getDefaultOptions } from '../../options.ts';
 import { isExistingDirectory } from '../../spawn-helpers.ts';
 import type { MiniAgentConfig } from '../types.ts';
@@ -157,8 +158,4 @@ function recordStderr({ stderr }: ClaudeState, chunk: string): void {
   else log.warn('[SDK stderr]', chunk);
   stderr.push(isLateHookAnswer ? 'hook callback: Stream closed (turn-end teardown)' : chunk);
   if (stderr.length > MAX_STDERR_ENTRIES) stderr.shift();
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }

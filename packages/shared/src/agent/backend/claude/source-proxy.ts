@@ -2,6 +2,7 @@ import { createSdkMcpServer, type McpSdkServerConfigWithInstance, tool } from '@
 import { z } from 'zod';
 import type { McpClientPool, SourceTool } from '../../../ports/sources.ts';
 import { proxyToolName } from '../../../sources/paths.ts';
+import { isRecord } from '../../../utils/records.ts';
 import { isReservedSourceSlug } from '../../../utils/slug.ts';
 
 type Shape = Record<string, z.ZodType>;
@@ -101,8 +102,4 @@ function isLiteral(value: unknown): value is string | number | boolean | null {
 
 function isFilledList(value: unknown): value is unknown[] {
   return Array.isArray(value) && value.length > 0;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

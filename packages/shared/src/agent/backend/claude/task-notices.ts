@@ -1,3 +1,4 @@
+import { textOf } from '../../../utils/text.ts';
 import type { TaskActivityEvent, TaskCompletedEvent } from '../events.ts';
 
 /** The end of background work, as its notice tells it. */
@@ -43,9 +44,4 @@ export function classifyClaudeTaskProgress(message: object): TaskActivity | unde
     lastToolName: textOf(fields.last_tool_name),
     toolUses: typeof toolUses === 'number' && Number.isFinite(toolUses) ? toolUses : undefined,
   };
-}
-
-/** Undefined for the empty text too. */
-function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' && value !== '' ? value : undefined;
 }
