@@ -11,8 +11,8 @@ const CLOSE_TIME = 5000;
 /** A browser that this process started and ends. */
 export interface BrowserProcess {
   readonly pipe: DevToolsPipe;
-  /** Resolves when it has ended, for whatever reason. */
-  readonly exited: Promise<void>;
+  /** Resolves with its exit code when it has ended; null after a signal. */
+  readonly exited: Promise<number | null>;
   close(): Promise<void>;
 }
 
@@ -46,7 +46,7 @@ export async function startBrowser(profile: string, flags: string[]): Promise<Br
     ],
     { env: environmentWithoutSecrets(), stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true },
   );
-  const exited = new Promise<void>((resolve) => child.once('exit', () => resolve()));
+  const exited = new Promise<number | null>((resolve) => child.once('exit', resolve));
   await once(child, 'spawn');
   // Node types the further pipes by what they can be in general.
   const pipe = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);

@@ -13,7 +13,7 @@ import type {
   WindowOptions,
   WindowState,
 } from './shell-host.ts';
-import type { WindowBrowser, WindowListener, WindowPage } from './window-browser.ts';
+import type { WindowBrowser, WindowListener, WindowPage, WindowPlace } from './window-browser.ts';
 
 /** What a window uses of its shell. */
 export interface WindowContext {
@@ -51,9 +51,14 @@ export class BrowserWindow implements ShellWindow, WindowListener {
   #shellWorld: number | undefined;
   /** The page is about to be replaced, so its farewell is no wish to close the window. */
   #isLeaving = false;
+  /** Settles a moment after a refused close; the browser never shows a page that is asked for before that. */
+  #refused: Promise<unknown> = Promise.resolve();
   /** An address was loaded, not only the empty page of a new window. */
   #hasDocument = false;
   #hasPainted = false;
+  #isHidden: boolean;
+  /** As far as it was asked for. */
+  #lastBounds: WindowBounds;
   #loaded = Promise.withResolvers<void>();
   #sizeTimer: NodeJS.Timeout | undefined;
 
@@ -61,6 +66,8 @@ export class BrowserWindow implements ShellWindow, WindowListener {
     this.#options = options;
     this.#context = context;
     this.#title = options.title ?? '';
+    this.#isHidden = options.hidden ?? false;
+    this.#lastBounds = { x: 0, y: 0, ...options.position, width: options.width, height: options.height };
   }
 
   get isDestroyed(): boolean {
@@ -94,7 +101,9 @@ export class BrowserWindow implements ShellWindow, WindowListener {
     this.#url = url;
     const loaded = this.#expectLoad();
     await this.#withPage(async ({ session }) => {
+      await this.#refused;
       const { errorText } = await session.send('Page.navigate', { url });
+      if (errorText) this.#isLeaving = false;
       // Aborted means that a newer call has taken over.
       if (errorText && errorText !== 'net::ERR_ABORTED') this.#fail(errorText);
     });
@@ -104,7 +113,10 @@ export class BrowserWindow implements ShellWindow, WindowListener {
   async reload({ ignoreCache = false } = {}): Promise<void> {
     if (!this.#page) return;
     const loaded = this.#expectLoad();
-    await this.#withPage(({ session }) => session.send('Page.reload', { ignoreCache }));
+    await this.#withPage(async ({ session }) => {
+      await this.#refused;
+      await session.send('Page.reload', { ignoreCache });
+    });
     await loaded;
   }
 
@@ -137,7 +149,9 @@ export class BrowserWindow implements ShellWindow, WindowListener {
   }
 
   async show(): Promise<void> {
-    await this.focus();
+    if (!this.#isHidden) return this.focus();
+    this.#isHidden = false;
+    await this.#withPage(({ browser, windowId }) => browser.showWindow(windowId, this.#firstPlace));
   }
 
   async focus(): Promise<void> {
@@ -163,13 +177,11 @@ export class BrowserWindow implements ShellWindow, WindowListener {
 
   async getBounds(): Promise<WindowBounds> {
     const bounds = await this.#withPage(readBounds);
-    const { width, height, position } = this.#options;
-    return {
-      x: bounds?.left ?? position?.x ?? 0,
-      y: bounds?.top ?? position?.y ?? 0,
-      width: bounds?.width ?? width,
-      height: bounds?.height ?? height,
-    };
+    if (bounds) {
+      const { left: x = 0, top: y = 0, width = 0, height = 0 } = bounds;
+      this.#lastBounds = { x, y, width, height };
+    }
+    return this.#lastBounds;
   }
 
   async setBounds({ x, y, width, height }: WindowBounds): Promise<void> {
@@ -257,13 +269,8 @@ export class BrowserWindow implements ShellWindow, WindowListener {
 
   async #open(): Promise<WindowPage> {
     const browser = await this.#context.browser();
-    const { width, height, position, hidden, backgroundColor } = this.#options;
-    const page = await browser.openWindow(
-      this,
-      hidden
-        ? { state: 'minimized' }
-        : { width, height, ...(position && { left: position.x, top: position.y }), focused: true },
-    );
+    const { hidden = false, backgroundColor } = this.#options;
+    const page = await browser.openWindow(this, this.#firstPlace, hidden);
     const { session } = page;
     this.#listen(page);
     const imagePatterns = [...this.#context.imageHandlers.keys()].map((scheme) => ({ urlPattern: `${scheme}:*` }));
@@ -311,9 +318,6 @@ export class BrowserWindow implements ShellWindow, WindowListener {
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId === targetId && !/^(sameDocument|historySameDocument)$/.test(navigationType)) this.#isLeaving = true;
     });
-    session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === targetId) this.#isLeaving = false;
-    });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== targetId) return;
       this.#isLeaving = false;
@@ -331,14 +335,11 @@ export class BrowserWindow implements ShellWindow, WindowListener {
     session.on('Page.loadEventFired', () => {
       if (!this.#hasDocument) return;
       restoreZoom();
-      // The browser lets a page ask before it closes only after the user has touched it.
-      this.#start(() => session.send('Runtime.evaluate', { expression: '0', userGesture: true }));
-      // A hidden page does not paint.
-      if (this.#options.hidden) this.#onPainted();
-      if (!this.#isLoading) return;
-      this.#isLoading = false;
-      this.#loaded.resolve();
-      this.#events.emit('loaded');
+      this.#start(async () => {
+        // The browser lets a page ask before it closes only after the user has touched it.
+        await session.send('Runtime.evaluate', { expression: '0', userGesture: true });
+        this.#onLoaded();
+      });
     });
     // The browser closes it right away.
     session.on('Page.windowOpen', ({ url }) => this.#events.emit('newWindowRefused', url));
@@ -348,6 +349,7 @@ export class BrowserWindow implements ShellWindow, WindowListener {
       if (type !== 'beforeunload') return;
       const accept = this.#isLeaving || this.#mayClose();
       this.#start(() => session.send('Page.handleJavaScriptDialog', { accept }));
+      if (!accept) this.#refused = delay(150);
     });
     session.on('Fetch.requestPaused', (paused) => {
       this.#start(() => this.#answerRequest(session, paused, targetId));
@@ -363,6 +365,15 @@ export class BrowserWindow implements ShellWindow, WindowListener {
     else if (event[2] === 'reload') this.#start(() => this.reload());
     else if (this.#options.isOwnUrl(event[1])) this.#start(() => this.load(event[1]));
     else this.#events.emit('navigationRefused', event[1]);
+  }
+
+  #onLoaded(): void {
+    // A hidden page does not paint.
+    if (this.#isHidden) this.#onPainted();
+    if (!this.#isLoading) return;
+    this.#isLoading = false;
+    this.#loaded.resolve();
+    this.#events.emit('loaded');
   }
 
   #onPainted(): void {
@@ -449,6 +460,11 @@ export class BrowserWindow implements ShellWindow, WindowListener {
     this.#isLoading = false;
     this.#loaded.resolve();
     this.#events.emit('loadFailed', description);
+  }
+
+  get #firstPlace(): WindowPlace {
+    const { width, height, position } = this.#options;
+    return { width, height, left: position?.x, top: position?.y };
   }
 
   #atLeastMinimum(width: number, height: number): { width: number; height: number } {

@@ -82,7 +82,23 @@ it('opens windows with a place, a title and the focus of their own', async () =>
   await first.setState('maximized');
   expect(await first.getState()).toBe('maximized');
   await first.setBounds({ ...bounds, width: 100 });
-  expect(await first.getBounds()).toEqual({ ...bounds, width: 500 });
+  await vi.waitFor(async () => expect(await first.getBounds()).toEqual({ ...bounds, width: 500 }));
+});
+
+it('shows a window that was opened hidden', async () => {
+  const window = shell.createWindow({
+    width: 800,
+    height: 600,
+    backgroundColor: '#000000',
+    isOwnUrl: () => true,
+    hidden: true,
+  });
+  await window.load(write(''));
+  expect(await window.getState()).toBe('minimized');
+  await window.show();
+  // In the middle of the display.
+  await vi.waitFor(async () => expect(await window.getBounds()).toEqual({ x: 400, y: 200, width: 800, height: 600 }));
+  expect(await window.getState()).toBe('normal');
 });
 
 it('asks before a window closes, but not before its page is loaded again', async () => {
@@ -99,6 +115,8 @@ it('asks before a window closes, but not before its page is loaded again', async
   });
   await display.press('alt+F4');
   await vi.waitFor(() => expect(requests).toEqual(['']));
+  // The browser's own question takes the focus for a moment.
+  await vi.waitFor(async () => expect(await window.evaluate('document.hasFocus()')).toBe(true));
   await display.press('ctrl+w');
   await vi.waitFor(() => expect(requests).toEqual(['', 'w']));
   await window.reload();

@@ -25,8 +25,13 @@ export interface WindowPage {
   tabId: number;
 }
 
-export type WindowPlace =
-  { state: 'minimized' } | { width: number; height: number; left?: number; top?: number; focused: true };
+export interface WindowPlace {
+  width: number;
+  height: number;
+  /** In the middle of the screen when left out. */
+  left?: number | undefined;
+  top?: number | undefined;
+}
 
 interface OpenWindow {
   listener: WindowListener;
@@ -54,7 +59,7 @@ const PERMISSIONS = [
  * has its place from the start. It also sets zoom and proxy, for which there is no DevTools command.
  */
 export class WindowBrowser {
-  readonly exited: Promise<void>;
+  readonly exited: Promise<unknown>;
   readonly root: DevToolsSession;
   readonly #process: BrowserProcess;
   readonly #helper: DevToolsSession;
@@ -95,8 +100,8 @@ export class WindowBrowser {
   }
 
   /** Opens a window on an empty page that waits until its session resumes it. */
-  async openWindow(listener: WindowListener, place: WindowPlace): Promise<WindowPage> {
-    const created = this.#create(listener, place);
+  async openWindow(listener: WindowListener, place: WindowPlace, isHidden: boolean): Promise<WindowPage> {
+    const created = this.#create(listener, place, isHidden);
     this.#opening = Promise.allSettled([this.#opening, created]);
     const windowId = await created;
     const window = this.#windows.get(windowId);
@@ -104,11 +109,13 @@ export class WindowBrowser {
     return { browser: this, windowId, tabId: window.tabId, ...(await window.attached.promise) };
   }
 
+  /** Shows a window that was opened hidden. */
+  async showWindow(windowId: number, place: WindowPlace): Promise<void> {
+    await this.#helper.evaluate(`shell.show(${windowId}, ${JSON.stringify(place)})`);
+  }
+
   async setZoom(tabId: number, factor: number): Promise<void> {
-    // By default a factor holds for all pages of the same origin, and files are one.
-    await this.#helper.evaluate(
-      `chrome.tabs.setZoomSettings(${tabId}, { scope: 'per-tab' }).then(() => chrome.tabs.setZoom(${tabId}, ${factor}))`,
-    );
+    await this.#helper.evaluate(`shell.setZoom(${tabId}, ${factor})`);
   }
 
   async setProxy(proxy: ShellProxy | null): Promise<void> {
@@ -140,27 +147,8 @@ export class WindowBrowser {
     await this.#process.close();
   }
 
-  async #create(listener: WindowListener, place: WindowPlace): Promise<number> {
-    const open = (data: WindowPlace) =>
-      this.#helper.evaluate(`(async () => {
-        const data = ${JSON.stringify({ type: 'popup', url: 'data:text/html,', ...data })};
-        if ('width' in data && !('left' in data)) {
-          const displays = await chrome.system.display.getInfo();
-          const { left, top, width, height } = displays.find(({ isPrimary }) => isPrimary).workArea;
-          data.width = Math.min(data.width, width);
-          data.height = Math.min(data.height, height);
-          data.left = Math.round(left + (width - data.width) / 2);
-          data.top = Math.round(top + (height - data.height) / 2);
-        }
-        const { id, tabs } = await chrome.windows.create(data);
-        return [id, tabs[0].id];
-      })()`);
-    const result = await open(place).catch((error: unknown) => {
-      if (!('left' in place)) throw error;
-      // A remembered place may lie on a screen that is gone.
-      const { width, height, focused } = place;
-      return open({ width, height, focused });
-    });
+  async #create(listener: WindowListener, place: WindowPlace, isHidden: boolean): Promise<number> {
+    const result = await this.#helper.evaluate(`shell.open(${JSON.stringify(place)}, ${isHidden})`);
     const [windowId, tabId] = result as [number, number];
     this.#windows.set(windowId, { listener, tabId, attached: Promise.withResolvers() });
     return windowId;
@@ -192,12 +180,7 @@ export class WindowBrowser {
     });
     await this.#helper.send('Runtime.enable');
     await this.#helper.send('Runtime.addBinding', { name: HELPER_BINDING });
-    await this.#helper.evaluate(`
-      chrome.windows.onFocusChanged.addListener((id) => ${HELPER_BINDING}(JSON.stringify(['focus', id])));
-      chrome.windows.onBoundsChanged.addListener(({ id, width, height, state }) => {
-        if (state === 'normal') ${HELPER_BINDING}(JSON.stringify(['size', id, width, height]));
-      });
-    `);
+    await this.#helper.evaluate(`shell.watch(${HELPER_BINDING})`);
     await Promise.all(
       PERMISSIONS.map((permission) =>
         this.root.send('Browser.grantPermissions', { permissions: [permission] }).catch(() => {}),
@@ -263,7 +246,9 @@ async function startWhenFree(profile: string, flags: string[]): Promise<BrowserP
       return process;
     } catch (error) {
       await process.close();
-      if (attempt === 10) throw new Error(`The browser does not start with the profile ${profile}`, { cause: error });
+      const code = await process.exited;
+      if (code !== 0) throw new Error(`The browser does not start (${code}). Is there a display?`, { cause: error });
+      if (attempt === 10) throw new Error(`Another browser holds the profile ${profile}`, { cause: error });
       await delay(500);
     }
   }
@@ -278,8 +263,8 @@ async function attachHelper(pipe: DevToolsPipe): Promise<DevToolsSession> {
       const { targetId } = worker;
       const { sessionId } = await pipe.browser.send('Target.attachToTarget', { targetId, flatten: true });
       const session = pipe.session(sessionId);
-      // It can be found before its interfaces are there.
-      while (!(await session.evaluate('typeof chrome === "object" && "windows" in chrome'))) await delay(10);
+      // It can be found before it has run.
+      while ((await session.evaluate('typeof shell')) !== 'object') await delay(10);
       return session;
     }
     if (attempt === 500) throw new Error("The browser does not run the shell's helper extension");
@@ -299,6 +284,7 @@ function writeFirstPreferences(profile: string): void {
       browser: { custom_chrome_frame: false },
       credentials_enable_service: false,
       translate: { enabled: false },
+      download: { prompt_for_download: true },
     }),
   );
 }
