@@ -11,5 +11,7 @@ export function appendMessage(
 ): Message {
   const message = { id: generateMessageId(), timestamp: core.monotonic(), ...fields };
   session.messages.push(message);
+  // What a window shows of a session that it does not have open: the last turn has failed.
+  if (message.role === 'error') session.lastMessageRole = 'error';
   return message;
 }

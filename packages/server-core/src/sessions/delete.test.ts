@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { getAllSessionDrafts, setSessionDraft } from '@orvik/shared/config/drafts';
 import { getSessionPath } from '@orvik/shared/sessions/paths';
 import { createTestSessions, type TestSessions } from '@orvik/testkit/scripted-agent';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -70,6 +71,7 @@ test('an idle session goes at once with all that is kept for it', async () => {
   core.browserPaneManager = Object.assign(Object.create(null), { destroyForSession });
   for (const { id } of [session, other]) {
     core.browserHostByCanvas.set(id, 'client');
+    setSessionDraft(id, { text: 'Not sent yet' });
     core.adminRememberApprovals.set(`${id}:hash`, { createdAt: 0, expiresAt: 0, sourceRequestId: 'r' });
     core.ports.sessionTools.mergeSessionScopedToolCallbacks(id, {});
   }
@@ -78,6 +80,7 @@ test('an idle session goes at once with all that is kept for it', async () => {
   expect(revoked).toEqual([]);
   expect(destroyForSession.mock.calls).toEqual([[session.id]]);
   for (const kept of [core.sessions, core.browserHostByCanvas]) expect([...kept.keys()]).toEqual([other.id]);
+  expect(Object.keys(getAllSessionDrafts())).toEqual([other.id]);
   expect([...core.adminRememberApprovals.keys()]).toEqual([`${other.id}:hash`]);
   expect(core.ports.sessionTools.getSessionScopedToolCallbacks(session.id)).toBeUndefined();
   expect(sessions.events).toEqual([{ type: 'session_deleted', sessionId: session.id }]);

@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { deleteSessionDraft } from '@orvik/shared/config/drafts';
 import { deleteSession as deleteStoredSession } from '@orvik/shared/sessions/storage';
 import { getBrowserPaneManagerForSession } from './browser-control.ts';
 import type { SessionCore } from './core.ts';
@@ -28,10 +29,20 @@ export async function deleteSession(core: SessionCore, sessionId: string): Promi
   core.sessions.delete(sessionId);
   core.automationSystems.get(rootPath)?.removeSessionMetadata(sessionId);
   const isDeleted = await deleteStoredSession(rootPath, sessionId);
+  forgetDraft(core, sessionId);
   core.sendEvent({ type: 'session_deleted', sessionId }, workspaceId);
   emitUnreadSummaryChanged(core);
   if (!isDeleted) throw new Error(`The files of session ${sessionId} could not be deleted`);
   core.log.info(`Deleted session ${sessionId}`);
+}
+
+/** A file of drafts that can't be written must not keep the session. */
+function forgetDraft(core: SessionCore, sessionId: string): void {
+  try {
+    deleteSessionDraft(sessionId);
+  } catch (error) {
+    core.log.warn(`Failed to remove the draft of session ${sessionId}:`, error);
+  }
 }
 
 async function endWork(core: SessionCore, session: ManagedSession): Promise<void> {

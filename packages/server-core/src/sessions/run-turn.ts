@@ -14,7 +14,7 @@ import { processEvent } from './process-event.ts';
 import { resolveSessionRuntime } from './runtime-config.ts';
 import type { SendMessageExtra } from './send.ts';
 import { startPreTurnDecisions, type TurnDecisions } from './turn-decisions.ts';
-import { onProcessingStopped } from './turn-end.ts';
+import { keepStreamedText, onProcessingStopped } from './turn-end.ts';
 import { applySourceServers, enableSkillSources, refreshCredentials } from './turn-sources.ts';
 
 const INTERRUPTION_REMINDER =
@@ -49,6 +49,7 @@ export function beginTurn(
   core.setProcessing(session, true);
   session.processingGeneration++;
   session.lastMessageAt = Date.now();
+  if (!userMessage.hidden) session.lastMessageRole = 'user';
   session.isChatting = false;
   session.stopRequested = false;
   session.streamingText = '';
@@ -94,8 +95,10 @@ export function reportFailure(core: SessionCore, turn: Turn, error: unknown): vo
   if (!core.isCurrent(session, generation) || !session.isProcessing) return;
   core.log.error(`Turn of session ${session.id} failed:`, error);
   core.captureException(error, { errorSource: 'chat', sessionId: session.id });
+  keepStreamedText(core, session);
   const text = error instanceof Error ? error.message : 'Unknown error';
-  core.sendEvent({ type: 'error', sessionId: session.id, error: text }, session.workspace.id);
+  const { timestamp } = appendMessage(core, session, { role: 'error', content: text });
+  core.sendEvent({ type: 'error', sessionId: session.id, error: text, timestamp }, session.workspace.id);
   endTurn(core, turn, 'error');
 }
 

@@ -82,6 +82,9 @@ test.each([{ acknowledged: true }, { acknowledged: false }])(
       { type: 'complete' },
     ]);
     expect(completions[0]?.reason).toBe('error');
+    // A window that opens the session later learns of it too.
+    expect(session.lastMessageRole).toBe('error');
+    expect(session.messages.at(-1)).toMatchObject({ role: 'error', content: 'No executable' });
   },
 );
 

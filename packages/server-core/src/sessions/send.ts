@@ -64,7 +64,6 @@ export async function sendMessage(
   if (existingMessageId && !known) throw new Error(`Existing message ${existingMessageId} not found`);
   const userMessage = known || createUserMessage(core, message, extra);
   if (!known) session.messages.push(userMessage);
-  if (!known && !userMessage.hidden) session.lastMessageRole = 'user';
   const turn = beginTurn(core, session, userMessage, { message, extra, isActivationResend });
 
   try {

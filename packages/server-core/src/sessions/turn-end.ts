@@ -249,7 +249,7 @@ function closeTurn(core: SessionCore, session: ManagedSession): void {
 }
 
 /** An answer that was cut short stays as it stands on the screen. */
-function keepStreamedText(core: SessionCore, session: ManagedSession): void {
+export function keepStreamedText(core: SessionCore, session: ManagedSession): void {
   const { id: sessionId, workspace, streamingText: text, streamingTurnId: turnId } = session;
   flushDelta(core, sessionId, workspace.id);
   session.streamingText = '';

@@ -54,6 +54,7 @@ export function setSessionDraft(sessionId: string, { text, attachments = [] }: S
 
 export function deleteSessionDraft(sessionId: string): void {
   const drafts = getAllSessionDrafts();
+  if (!drafts[sessionId]) return;
   delete drafts[sessionId];
   saveDrafts(drafts);
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, truncateSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -33,6 +33,15 @@ test('a bundle carries the session with its files, and its paths can follow it',
   if (!validateBundle(received)) throw new Error('refused');
   expect(relocateBundleMessages(received, '/new/place')[0]?.planPath).toBe('/new/place/plans/p.md');
   expect(serializeSession(root, 'missing')).toBeNull();
+});
+
+test('a session that is too large is refused before its files are read', () => {
+  const { root, folder } = storedSession();
+  const file = join(folder, 'data/dump.bin');
+  writeFileSync(file, '');
+  // Takes no room on the disk, and can't be read into memory.
+  truncateSync(file, 5 * 1024 ** 3);
+  expect(serializeSession(root, 's1')).toBeNull();
 });
 
 test('values of another form are refused', () => {

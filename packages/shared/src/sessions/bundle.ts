@@ -1,5 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { type BundleFile, collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES } from '../utils/bundle-files.ts';
+import {
+  type BundleFile,
+  collectDirectoryFiles,
+  MAX_BUNDLE_SIZE_BYTES,
+  measureDirectoryFiles,
+} from '../utils/bundle-files.ts';
 import { debug } from '../utils/debug.ts';
 import { safeJsonParse } from '../utils/files.ts';
 import { isRecord } from '../utils/records.ts';
@@ -42,12 +47,13 @@ export function serializeSession(workspaceRootPath: string, sessionId: string): 
     debug('[bundle] Failed to parse session JSONL:', file);
     return null;
   }
-  const files = collectDirectoryFiles(folder, { skipDirs: SKIP_DIRS, skipFiles: SKIP_SESSION_FILES });
-  const size = files.reduce((sum, entry) => sum + entry.size, 0);
+  const selection = { skipDirs: SKIP_DIRS, skipFiles: SKIP_SESSION_FILES };
+  const size = measureDirectoryFiles(folder, selection);
   if (size > MAX_BUNDLE_SIZE_BYTES) {
     debug(`[bundle] Session exceeds max bundle size: ${size} bytes > ${MAX_BUNDLE_SIZE_BYTES} bytes`);
     return null;
   }
+  const files = collectDirectoryFiles(folder, selection);
   return { version: 1, session: { header, messages: session.messages }, files, sourceFolder: folder };
 }
 

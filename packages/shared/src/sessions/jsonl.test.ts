@@ -54,6 +54,13 @@ test('Windows paths are found in both spellings and read back with slashes', () 
   expect(JSON.parse(expandSessionPath(portable, windows)).b).toBe('C:/work/s1/data');
 });
 
+test("a folder whose name only begins like the session's is another one", () => {
+  const texts = ['/w/s1', '/w/s1/a', 'In /w/s1.', '/w/s1-2/a', '/w/s10', '/w/s1.bak/a'];
+  const portable = JSON.parse(makeSessionPathPortable(JSON.stringify(texts), '/w/s1'));
+  const token = '{{SESSION_PATH}}';
+  expect(portable).toEqual([token, `${token}/a`, `In ${token}.`, ...texts.slice(3)]);
+});
+
 test('a header of any length can be read', () => {
   const path = folder();
   const file = join(path, 'session.jsonl');

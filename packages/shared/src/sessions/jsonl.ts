@@ -139,8 +139,16 @@ export function makeSessionPathPortable(line: string, folder: string): string {
   if (!folder) return line;
   // A path stands in the line as JSON writes it: with "/", or with its backslashes doubled.
   const [path, windowsPath] = [jsonText(normalizePath(folder)), jsonText(folder)];
-  const portable = line.replaceAll(path, SESSION_PATH_TOKEN);
-  return windowsPath === path ? portable : portable.replaceAll(windowsPath, SESSION_PATH_TOKEN);
+  const portable = replaceFolder(line, path);
+  return windowsPath === path ? portable : replaceFolder(portable, windowsPath);
+}
+
+/** Leaves alone the folders whose names only begin like this one's. */
+function replaceFolder(line: string, path: string): string {
+  return line.replaceAll(path, (_path, position: number) => {
+    const next = line.slice(position + path.length, position + path.length + 2);
+    return /^(?:[\w-]|\.\w)/.test(next) ? path : SESSION_PATH_TOKEN;
+  });
 }
 
 /** Puts the folder that the file lies in now in place of the token. */

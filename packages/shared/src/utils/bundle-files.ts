@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, sep } from 'node:path';
 import { isGitRepositoryFile } from '../agent/bash-validator/git-repository-files.ts';
 import { joinQuenlowManagedPath } from '../config/paths.ts';
@@ -26,23 +26,33 @@ export const MAX_BUNDLE_SIZE_BYTES = 100 * 1024 * 1024;
 /** Reads all files of a folder, sorted by path. Hidden entries, links and unreadable files are left out. */
 export function collectDirectoryFiles(folder: string, options: CollectOptions = {}): BundleFile[] {
   if (!existsSync(folder)) return [];
-  return collect(folder, '', options).sort((a, b) => a.relativePath.localeCompare(b.relativePath));
-}
-
-function collect(folder: string, prefix: string, options: CollectOptions): BundleFile[] {
-  return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
-    const { name } = entry;
-    const path = join(folder, name);
-    if (name.startsWith('.')) return [];
-    if (entry.isDirectory()) return options.skipDirs?.has(name) ? [] : collect(path, `${prefix}${name}/`, options);
-    if (!entry.isFile() || options.skipFiles?.has(name)) return [];
+  const files = listFiles(folder, '', options).flatMap((relativePath) => {
+    const path = join(folder, relativePath);
     try {
       const data = readFileSync(path);
-      return [{ relativePath: prefix + name, contentBase64: data.toString('base64'), size: data.length }];
+      return [{ relativePath, contentBase64: data.toString('base64'), size: data.length }];
     } catch (error) {
       debug(`[bundle-files] Failed to read file ${path}:`, messageOf(error));
       return [];
     }
+  });
+  return files.sort((a, b) => a.relativePath.localeCompare(b.relativePath));
+}
+
+/** Bytes of all the files that `collectDirectoryFiles` would read. */
+export function measureDirectoryFiles(folder: string, options: CollectOptions = {}): number {
+  const sizes = listFiles(folder, '', options).map(
+    (path) => statSync(join(folder, path), { throwIfNoEntry: false })?.size,
+  );
+  return sizes.reduce<number>((sum, size = 0) => sum + size, 0);
+}
+
+function listFiles(folder: string, prefix: string, options: CollectOptions): string[] {
+  return readdirSync(join(folder, prefix), { withFileTypes: true }).flatMap((entry) => {
+    const { name } = entry;
+    if (name.startsWith('.')) return [];
+    if (entry.isDirectory()) return options.skipDirs?.has(name) ? [] : listFiles(folder, `${prefix}${name}/`, options);
+    return entry.isFile() && !options.skipFiles?.has(name) ? [prefix + name] : [];
   });
 }
 
