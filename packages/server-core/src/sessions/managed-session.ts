@@ -25,7 +25,6 @@ export interface ManagedSession extends PersistentState {
   agent: AgentBackend | null;
   /** Settles when the agent under construction is ready or has failed. */
   agentReady?: Promise<void> | undefined;
-  agentReadyResolve?: (() => void) | undefined;
   mcpPool?: McpClientPool | undefined;
   /** Environment of the agent's processes; it holds credentials, so it is never logged or stored. */
   envOverrides?: Record<string, string> | undefined;

@@ -1,10 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { resolveAuthEnvVars } from './claude-auth-env.ts';
 import type { LlmConnection } from './llm-connections.ts';
-
-afterEach(() => {
-  vi.unstubAllEnvs();
-  vi.resetModules();
-});
 
 const baseUrl = 'https://llm.example';
 
@@ -44,7 +40,6 @@ test.each<[string, Partial<LlmConnection>, string | undefined, object]>([
   ],
   ['another backend', { providerType: 'omni_compat', baseUrl }, 'k', { success: true, envVars: {} }],
 ])('environment of %s', async (_name, fields, secret, expected) => {
-  const { resolveAuthEnvVars } = await import('./claude-auth-env.ts');
   const connection: LlmConnection = {
     slug: 'c',
     name: 'C',
@@ -55,17 +50,4 @@ test.each<[string, Partial<LlmConnection>, string | undefined, object]>([
   };
   const credentials = { getLlmApiKey: async () => secret };
   expect(await resolveAuthEnvVars(connection, credentials, async () => ({ accessToken: secret }))).toEqual(expected);
-});
-
-test('a reset returns to the start of the process, without the way to Bedrock', async () => {
-  vi.stubEnv('AWS_REGION', 'eu-west-1');
-  vi.stubEnv('CLAUDE_CODE_USE_BEDROCK', '1');
-  vi.stubEnv('ANTHROPIC_API_KEY', undefined);
-  const { resetManagedAnthropicAuthEnvVars } = await import('./claude-auth-env.ts');
-  vi.stubEnv('AWS_REGION', 'us-east-1');
-  vi.stubEnv('ANTHROPIC_API_KEY', 'of a connection');
-  resetManagedAnthropicAuthEnvVars();
-  expect(process.env.AWS_REGION).toBe('eu-west-1');
-  expect(process.env).not.toHaveProperty('ANTHROPIC_API_KEY');
-  expect(process.env).not.toHaveProperty('CLAUDE_CODE_USE_BEDROCK');
 });

@@ -2,8 +2,6 @@ import type { CredentialManager } from '../credentials/manager.ts';
 import type { SignInsPort } from '../ports/sign-ins.ts';
 import type { LlmAuthType, LlmConnection } from './llm-connections.ts';
 
-type Environment = Record<string, string | undefined>;
-
 /** The variables by which the Claude subprocess learns its endpoint and its credential. */
 const CONNECTION_KEYS = [
   'ANTHROPIC_API_KEY',
@@ -27,22 +25,8 @@ const CLAUDE_BEDROCK_ROUTING_ENV_KEYS = [
   'ANTHROPIC_BEDROCK_BASE_URL',
 ] as const;
 
-const MANAGED_KEYS = [
-  ...CONNECTION_KEYS,
-  ...CLAUDE_BEDROCK_ROUTING_ENV_KEYS,
-  'AWS_REGION',
-  'AWS_ACCESS_KEY_ID',
-  'AWS_SECRET_ACCESS_KEY',
-  'AWS_SESSION_TOKEN',
-];
-
 /** Sent where an endpoint wants a key but needs none. */
 const KEYLESS_PLACEHOLDER = 'not-needed';
-
-// As the process was started, before any connection has been applied.
-const baseline = clearClaudeBedrockRoutingEnvVars(
-  Object.fromEntries(MANAGED_KEYS.map((key) => [key, process.env[key]])),
-);
 
 /** The values are secrets: they go into environments and never into a log. */
 export type ClaudeAuthEnv = Partial<Record<(typeof CONNECTION_KEYS)[number], string>>;
@@ -103,16 +87,6 @@ export function isolateClaudeEnv(envVars: Record<string, string>): Record<string
   return { ...blank, ...envVars };
 }
 
-/** Puts this process's own authentication variables back to what they were at its start. */
-export function resetManagedAnthropicAuthEnvVars(): void {
-  for (const key of MANAGED_KEYS) {
-    const value = baseline[key];
-    if (value === undefined) delete process.env[key];
-    else process.env[key] = value;
-  }
-}
-
-export function clearClaudeBedrockRoutingEnvVars(env: Environment = process.env): Environment {
+export function clearClaudeBedrockRoutingEnvVars(env: Record<string, string | undefined>): void {
   for (const key of CLAUDE_BEDROCK_ROUTING_ENV_KEYS) delete env[key];
-  return env;
 }

@@ -95,24 +95,20 @@ export interface AutomationHistoryEntry {
 }
 
 export const noAutomations: AutomationsPort = {
-  create: () => {
-    let disposed = false;
-    return {
-      executeAgentEvent: async () => 0,
-      buildSdkHooks: () => ({}),
-      setInitialSessionMetadata: () => {},
-      updateSessionMetadata: async () => [],
-      removeSessionMetadata: () => {},
-      emitLabelConfigChange: async () => {},
-      reloadConfig: () => ({ success: true, automationCount: 0, errors: [] }),
-      reloadPageRefreshMatchers: () => {},
-      getConfig: () => null,
-      isDisposed: () => disposed,
-      dispose: async () => {
-        disposed = true;
-      },
-    };
-  },
+  create: () => ({
+    executeAgentEvent: async () => 0,
+    buildSdkHooks: () => ({}),
+    setInitialSessionMetadata: () => {},
+    updateSessionMetadata: async () => [],
+    removeSessionMetadata: () => {},
+    emitLabelConfigChange: async () => {},
+    reloadConfig: () => ({ success: true, automationCount: 0, errors: [] }),
+    reloadPageRefreshMatchers: () => {},
+    getConfig: () => null,
+    // Nothing runs, and servers say so.
+    isDisposed: () => true,
+    dispose: async () => {},
+  }),
   appendAutomationHistoryEntry: async () => {
     throw new Error('Automations are not available.');
   },

@@ -279,7 +279,7 @@ ${numbered([
 **Workspace layout:**
 - Sources: \`${workspace}/sources/{slug}/\`
 - Skills: \`${workspace}/skills/{slug}/\`
-- Theme: \`${workspace}/theme.json\``;
+- Theme, the same for all workspaces: \`${portable(join(CONFIG_DIR, 'theme.json'))}\``;
 }
 
 /** Undefined while no guide ships. */

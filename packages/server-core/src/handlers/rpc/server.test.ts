@@ -33,7 +33,7 @@ test('reports how it is', async () => {
     version: '0.0.0-test',
     connectedClients: 1,
     workspaces: expect.arrayContaining([
-      expect.objectContaining({ name: 'Test', activeSessions: 0, automationCount: 0 }),
+      expect.objectContaining({ name: 'Test', activeSessions: 0, automationCount: 0, schedulerRunning: false }),
     ]),
   });
   expect(await host.client.invoke('server:getHealth')).toMatchObject({
