@@ -121,7 +121,7 @@ export async function activateSourceInSession(
 }
 
 /** Gives an agent the servers of the sources; of those that can't be used it only learns that they exist. */
-async function applySources(
+export async function applySources(
   core: SessionCore,
   session: ManagedSession,
   agent: AgentBackend,
@@ -148,7 +148,7 @@ async function buildServers(
   return servers;
 }
 
-function enabledSources(core: SessionCore, session: ManagedSession): LoadedSource[] {
+export function enabledSources(core: SessionCore, session: ManagedSession): LoadedSource[] {
   return core.ports.sources.getSourcesBySlugs(session.workspace.rootPath, session.enabledSourceSlugs ?? []);
 }
 
@@ -156,11 +156,11 @@ function usableSlugs(core: SessionCore, sources: readonly LoadedSource[]): strin
   return sources.filter(core.ports.sources.isSourceUsable).map(({ config }) => config.slug);
 }
 
-function countServers({ mcpServers, apiServers }: SourceServers): string {
+export function countServers({ mcpServers, apiServers }: SourceServers): string {
   return `${Object.keys(mcpServers).length} MCP + ${Object.keys(apiServers).length} API`;
 }
 
-function announceSources(core: SessionCore, session: ManagedSession): void {
+export function announceSources(core: SessionCore, session: ManagedSession): void {
   core.persistSession(session);
   const enabledSourceSlugs = [...(session.enabledSourceSlugs ?? [])];
   core.sendEvent({ type: 'sources_changed', sessionId: session.id, enabledSourceSlugs }, session.workspace.id);

@@ -1,13 +1,12 @@
 import type { AgentBackend } from '@orvik/shared/agent/backend/types';
-import type { LoadedSource } from '@orvik/shared/ports/sources';
-import { getSessionPath } from '@orvik/shared/sessions/paths';
 import type { SessionCore } from './core.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { announceSources, applySources, countServers, enabledSources } from './session-sources.ts';
 
 /** Switches on the sources that the message's skills need. */
 export function enableSkillSources(core: SessionCore, session: ManagedSession, skillSlugs: readonly string[]): void {
   if (skillSlugs.length === 0) return;
-  const { rootPath, id: workspaceId } = session.workspace;
+  const { rootPath } = session.workspace;
   const { skills, sources } = core.ports;
   try {
     const enabled = session.enabledSourceSlugs ?? [];
@@ -26,9 +25,7 @@ export function enableSkillSources(core: SessionCore, session: ManagedSession, s
     if (usable.length === 0) return;
     session.enabledSourceSlugs = [...enabled, ...usable];
     core.log.info(`Pre-enabled sources for skill invocation: ${usable.join(', ')}`);
-    core.persistSession(session);
-    const event = { type: 'sources_changed', enabledSourceSlugs: session.enabledSourceSlugs } as const;
-    core.sendEvent({ ...event, sessionId: session.id }, workspaceId);
+    announceSources(core, session);
   } catch (error) {
     core.log.warn(`Failed to pre-enable skill sources for session ${session.id}:`, error);
   }
@@ -55,20 +52,6 @@ export async function applySourceServers(
 ): Promise<void> {
   const enabled = enabledSources(core, session);
   if (enabled.length === 0) return;
-  const { sources } = core.ports;
-  const { mcpServers, apiServers, errors } = await sources.buildServersFromSources(
-    enabled,
-    getSessionPath(session.workspace.rootPath, session.id),
-    session.tokenRefreshManager,
-    agent.getSummarizeCallback(),
-  );
-  if (errors.length > 0) core.log.warn('Source build errors:', errors);
-  const usable = enabled.filter(sources.isSourceUsable).map(({ config }) => config.slug);
-  await agent.setSourceServers(mcpServers, apiServers, usable);
-  const [mcpCount, apiCount] = [Object.keys(mcpServers).length, Object.keys(apiServers).length];
-  core.log.info(`Applied ${mcpCount} MCP + ${apiCount} API sources to session ${session.id} (${usable.length} total)`);
-}
-
-function enabledSources(core: SessionCore, session: ManagedSession): LoadedSource[] {
-  return core.ports.sources.getSourcesBySlugs(session.workspace.rootPath, session.enabledSourceSlugs ?? []);
+  const servers = await applySources(core, session, agent, enabled);
+  core.log.info(`Applied ${countServers(servers)} sources to session ${session.id} (${enabled.length} enabled)`);
 }
