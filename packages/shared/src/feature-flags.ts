@@ -48,7 +48,6 @@ export function isEmbeddedServerEnabled(): boolean {
   return readSwitch('ORVIK_FEATURE_EMBEDDED_SERVER') ?? false;
 }
 
-/** @contract */
 export function isQuenlowOmniDevEnabled(): boolean {
   return isDevRuntime() && readSwitch('QUENLOW_ENABLE_OMNI_DEV') === true;
 }

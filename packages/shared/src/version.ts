@@ -1,6 +1,5 @@
 import manifest from '../package.json' with { type: 'json' };
 
-/** @contract */
 export const APP_VERSION: string = manifest.version;
 
 /** @contract */

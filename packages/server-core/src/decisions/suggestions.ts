@@ -1,6 +1,6 @@
 import type { SuggestionCandidate } from '@orvik/shared/ports/decisions';
 
-/** Whether a message may need a skill or source that its author did not name. @contract */
+/** Whether a message may need a skill or source that its author did not name. */
 export function wantsSuggestion(
   message: string,
   options: { hidden?: boolean | undefined; skillSlugs?: readonly string[] | undefined } = {},
@@ -12,7 +12,7 @@ export function wantsSuggestion(
   return !/\n\n\[[\w.-]+ activated\]$/.test(text);
 }
 
-/** What the agent is told of a skill or source that the message may need. @contract */
+/** What the agent is told of a skill or source that the message may need. */
 export function formatSuggestionHint({ kind, name, slug, path }: SuggestionCandidate): string {
   const suggestion =
     kind === 'skill'

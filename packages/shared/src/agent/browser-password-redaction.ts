@@ -14,7 +14,7 @@ interface Secrets {
   typedText: boolean;
 }
 
-/** The input without the passwords that the result reports, or undefined when it holds none. @contract */
+/** The input without the passwords that the result reports, or undefined when it holds none. */
 export function redactBrowserPasswordFills(
   toolName: string,
   input: BrowserToolInput | undefined,
@@ -26,7 +26,7 @@ export function redactBrowserPasswordFills(
   return redacted === input ? undefined : redacted;
 }
 
-/** The input with the value of every matching command hidden; the same object when there is none. @contract */
+/** The input with the value of every matching command hidden; the same object when there is none. */
 export function redactBrowserToolInput(input: BrowserToolInput, secrets: Secrets): BrowserToolInput {
   const { command } = input;
   if (Array.isArray(command) && command.every((token) => typeof token === 'string')) {

@@ -70,10 +70,7 @@ let validatorRoot: string | undefined;
 /** The program that passed the probe; null when none did. */
 let program: string | null | undefined;
 
-/**
- * Names the folder that holds `powershell-parser.ps1`; the host calls it once at start-up.
- * @contract
- */
+/** Names the folder that holds `powershell-parser.ps1`; the host calls it once at start-up. */
 export function setPowerShellValidatorRoot(folder: string): void {
   validatorRoot = folder;
   debug('[PowerShellValidator] Root set to:', folder);

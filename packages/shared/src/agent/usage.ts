@@ -139,7 +139,7 @@ export class UsageTracker {
   }
 }
 
-/** Reads the context usage of an agent SDK message. @contract */
+/** Reads the context usage of an agent SDK message. */
 export function contextFromClaude(raw: unknown): ContextUsageSnapshot | undefined {
   if (!isRecord(raw)) return undefined;
   const usedTokens = tokenCount(raw.totalTokens) ?? tokenCount(raw.total_tokens);
@@ -150,7 +150,7 @@ export function contextFromClaude(raw: unknown): ContextUsageSnapshot | undefine
   return snapshot({ usedTokens, limit, limitKind: isHardLimit ? 'context' : 'compaction' });
 }
 
-/** What is known right after a compaction; the limit is that of the previous snapshot. @contract */
+/** What is known right after a compaction; the limit is that of the previous snapshot. */
 export function contextAfterCompaction(
   postCompactionTokens?: unknown,
   previous?: ContextUsageSnapshot,

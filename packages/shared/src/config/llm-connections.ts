@@ -352,13 +352,12 @@ export function defaultMidStreamBehavior(providerType: LlmProviderType): MidStre
   return providerType === 'anthropic' ? 'queue' : 'steer';
 }
 
-/** @contract */
 export function resolveMidStreamBehavior(connection: LlmConnection): MidStreamBehavior {
   const { midStreamBehavior: stored, providerType } = connection;
   return stored === 'steer' || stored === 'queue' ? stored : defaultMidStreamBehavior(providerType);
 }
 
-/** Which connection a session uses, for windows; slugs that are set are taken without a check. @contract */
+/** Which connection a session uses, for windows; slugs that are set are taken without a check. */
 export function resolveEffectiveConnectionSlug(
   sessionSlug: string | undefined,
   workspaceDefaultSlug: string | undefined,
@@ -368,7 +367,7 @@ export function resolveEffectiveConnectionSlug(
   return sessionSlug ?? workspaceDefaultSlug ?? fallback?.slug;
 }
 
-/** The session is bound to a connection that was deleted. @contract */
+/** The session is bound to a connection that was deleted. */
 export function isSessionConnectionUnavailable(
   sessionSlug: string | undefined,
   connections: readonly Pick<LlmConnection, 'slug'>[],

@@ -13,10 +13,7 @@ const DEFAULT_CONFIG_DIR_NAME = '.orvik-agent';
 /** The configuration directory of this process, fixed for its life. */
 export const CONFIG_DIR = resolveConfigDir();
 
-/**
- * The desktop shell's own directories and the variables that hold their isolated locations.
- * @contract
- */
+/** The desktop shell's own directories and the variables that hold their isolated locations. */
 export const QUENLOW_DESKTOP_PATH_ENV = {
   userData: 'QUENLOW_DESKTOP_USER_DATA',
   sessionData: 'QUENLOW_DESKTOP_SESSION_DATA',

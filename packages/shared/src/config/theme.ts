@@ -133,7 +133,6 @@ function usableColor(value: unknown): string | undefined {
   return typeof value === 'string' && isParseableColor(value) ? value : undefined;
 }
 
-/** @contract */
 export function getBackgroundColor(isDark: boolean): string {
   return isDark ? BACKGROUND_HEX.dark : BACKGROUND_HEX.light;
 }

@@ -191,7 +191,6 @@ export function parseMessagesResilient(lines: readonly string[]): StoredMessage[
   });
 }
 
-/** @contract */
 export function generateMessageId(): string {
   const digits = Array.from(randomBytes(6), (byte) => (byte % 36).toString(36)).join('');
   return `msg-${Date.now()}-${digits}`;

@@ -294,7 +294,6 @@ export function markPendingPlanExecutionDispatched(workspaceRootPath: string, se
   );
 }
 
-/** @contract */
 export async function clearPendingPlanExecution(workspaceRootPath: string, sessionId: string): Promise<void> {
   await changePendingPlan(workspaceRootPath, sessionId, () => undefined);
 }

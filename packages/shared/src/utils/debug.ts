@@ -43,10 +43,7 @@ export function createLogger(scope: string): Logger {
   return { debug: write('debug'), info: write('info'), warn: write('warn'), error: write('error') };
 }
 
-/**
- * JSON text of any value; an object met again in a cyclic value becomes "[Circular]".
- * @contract
- */
+/** JSON text of any value; an object met again in a cyclic value becomes "[Circular]". */
 export function safeStringify(value: unknown): string {
   try {
     return JSON.stringify(value);

@@ -67,10 +67,7 @@ function toDataUrl(mimeType: string, data: Uint8Array): string {
   return `data:${mimeType};base64,${Buffer.from(data).toString('base64')}`;
 }
 
-/**
- * The configured value when it is an emoji; stands in where there is no icon file.
- * @contract
- */
+/** The configured value when it is an emoji; stands in where there is no icon file. */
 export function getEmojiIcon(value: string | undefined): string | undefined {
   return value && isEmoji(value) ? value : undefined;
 }

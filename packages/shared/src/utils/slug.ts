@@ -7,7 +7,6 @@ export const RESERVED_SOURCE_SLUGS: ReadonlySet<string> = new Set(['session']);
 const MAX_SLUG_LENGTH = 50;
 const WINDOWS_DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 
-/** @contract */
 export class InvalidSlugSegmentError extends Error {
   constructor(kind: string, value: unknown) {
     super(`Invalid ${kind} slug: ${JSON.stringify(typeof value === 'string' ? value.slice(0, 100) : String(value))}`);

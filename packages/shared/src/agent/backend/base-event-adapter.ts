@@ -8,7 +8,6 @@ const POOL_SERVER_MCP_NAME = 'sources';
 /**
  * What both backends' event adapters share: turn ids, what is learned at a tool call's start and needed at its
  * result, and the tool events themselves.
- * @contract
  */
 export abstract class BaseEventAdapter {
   protected readonly log: Logger;

@@ -36,7 +36,6 @@ export type AgentEvent =
 /** @contract */
 export type AgentEventType = AgentEvent['type'];
 
-/** @contract */
 export interface TextDeltaEvent {
   type: 'text_delta';
   text: string;
@@ -46,7 +45,6 @@ export interface TextDeltaEvent {
   parentToolUseId?: string | undefined;
 }
 
-/** @contract */
 export interface TextCompleteEvent {
   type: 'text_complete';
   text: string;
@@ -89,7 +87,6 @@ export interface SourceActivatedEvent {
   originalMessage?: string | undefined;
 }
 
-/** @contract */
 export interface TaskBackgroundedEvent {
   type: 'task_backgrounded';
   toolUseId: string;
@@ -101,7 +98,6 @@ export interface TaskBackgroundedEvent {
   workflowId?: string | undefined;
 }
 
-/** @contract */
 export interface ShellBackgroundedEvent {
   type: 'shell_backgrounded';
   toolUseId: string;
@@ -111,7 +107,6 @@ export interface ShellBackgroundedEvent {
   command?: string | undefined;
 }
 
-/** @contract */
 export interface TaskActivityEvent {
   type: 'task_activity';
   taskId: string;
@@ -122,7 +117,6 @@ export interface TaskActivityEvent {
   turnId?: string | undefined;
 }
 
-/** @contract */
 export interface TaskCompletedEvent {
   type: 'task_completed';
   taskId: string;

@@ -117,8 +117,7 @@ export interface AgentSessionConfig {
   projectId?: string | undefined;
 }
 
-/** @contract */
-export interface InitialSources {
+interface InitialSources {
   enabledSources: LoadedSource[];
   mcpServers: McpServerMap;
   apiServers: Record<string, ApiSourceServer>;
