@@ -53,7 +53,6 @@ test('a load repairs in memory, a save keeps what it does not know', () => {
     `\uFEFF${JSON.stringify({
       workspaces: [{ id: 'a', name: 'A', rootPath: '~/projects/a', createdAt: 1 }],
       activeWorkspaceId: 'gone',
-      activeSessionId: null,
       fromTheFuture: { x: 1 },
     })}`,
   );
@@ -67,6 +66,7 @@ test('a load repairs in memory, a save keeps what it does not know', () => {
   expect(config.serverConfig.token).toBe('T-1');
   expect(read()).toMatchObject({
     activeWorkspaceId: 'a',
+    activeSessionId: null,
     workspaces: [{ rootPath: '~/projects/a' }],
     fromTheFuture: { x: 1 },
     serverConfig: { enabled: true, port: 9100 },

@@ -42,6 +42,8 @@ export function saveConfig(config: StoredConfig): void {
   ensureConfigDir();
   const stored = {
     ...config,
+    // An edited file may lack it, and is then reported as invalid.
+    activeSessionId: config.activeSessionId ?? null,
     workspaces: config.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) })),
   };
   if (stored.serverConfig) {

@@ -9,7 +9,6 @@ import { ensurePresetThemes, getAppThemesDir, saveConfig } from './storage.ts';
 import { type ConfigWatcher, createConfigWatcher } from './watcher.ts';
 import type { ConfigWatcherCallbacks } from './watcher-types.ts';
 
-const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const emptyConfig = { workspaces: [], activeWorkspaceId: null, activeSessionId: null };
 
 let workspace: string;
@@ -51,16 +50,17 @@ test('a session file that another process replaces is reported every time, a bur
   const header = (name: string) => `${JSON.stringify({ id: 's1', name })}\n`;
   put(file, header('old'));
   start();
-  for (const name of ['a', 'b', 'c']) {
-    put(join(workspace, 'next'), header(name));
+  const isReported = (...names: string[]) =>
+    vi.waitFor(() =>
+      expect(named('onSessionMetadataChange')).toEqual(names.map((name) => ['s1', expect.objectContaining({ name })])),
+    );
+  for (const names of [['a'], ['a', 'b'], ['a', 'b', 'c']]) {
+    put(join(workspace, 'next'), header(names.at(-1) ?? ''));
     execFileSync('mv', [join(workspace, 'next'), file]);
-    await wait(250);
+    await isReported(...names);
   }
   for (const name of ['x', 'y', 'd']) writeFileSync(file, header(name));
-  await wait(250);
-  expect(named('onSessionMetadataChange').map(([id, session]) => [id, session])).toEqual(
-    ['a', 'b', 'c', 'd'].map((name) => ['s1', expect.objectContaining({ name })]),
-  );
+  await isReported('a', 'b', 'c', 'd');
 });
 
 test('files in folders that come with them are seen, also when the folder comes again', async () => {
