@@ -15,6 +15,8 @@ import type {
 } from './shell-host.ts';
 import type { WindowBrowser, WindowListener, WindowPage, WindowPlace } from './window-browser.ts';
 
+const EMPTY_PAGE = 'data:text/html;charset=utf-8,';
+
 /** What a window uses of its shell. */
 export interface WindowContext {
   /** Starts the browser when it does not run. */
@@ -321,7 +323,7 @@ export class BrowserWindow implements ShellWindow, WindowListener {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== targetId) return;
       this.#isLeaving = false;
-      if (frame.url === 'data:text/html,') return;
+      if (frame.url.startsWith(EMPTY_PAGE)) return;
       this.#hasDocument = true;
       restoreZoom();
       if (!frame.unreachableUrl) this.#url = frame.url + (frame.urlFragment ?? '');
@@ -463,8 +465,10 @@ export class BrowserWindow implements ShellWindow, WindowListener {
   }
 
   get #firstPlace(): WindowPlace {
-    const { width, height, position } = this.#options;
-    return { width, height, left: position?.x, top: position?.y };
+    const { width, height, position, backgroundColor } = this.#options;
+    // Its title is seen too, before the window has its own.
+    const emptyPage = `${EMPTY_PAGE}<title>${encodeURIComponent(this.#title)}</title><body bgcolor="${encodeURIComponent(backgroundColor)}">`;
+    return { width, height, left: position?.x, top: position?.y, emptyPage };
   }
 
   #atLeastMinimum(width: number, height: number): { width: number; height: number } {

@@ -31,6 +31,8 @@ export interface WindowPlace {
   /** In the middle of the screen when left out. */
   left?: number | undefined;
   top?: number | undefined;
+  /** Address of what the window shows until its page is there. */
+  emptyPage: string;
 }
 
 interface OpenWindow {

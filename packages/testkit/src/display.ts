@@ -14,7 +14,8 @@ export interface VirtualDisplay {
 
 /** Starts a display without a screen, with a window manager, so that windows can be moved, minimised and closed. */
 export async function startDisplay(size = '1600x1000'): Promise<VirtualDisplay> {
-  const server = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
+  // Without "-r" a key that a busy machine releases late counts as pressed again.
+  const server = spawn('Xvfb', ['-r', '-displayfd', '1', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
     stdio: ['ignore', 'pipe', 'ignore'],
   });
   const name = `:${await firstText(server, server.stdout)}`;

@@ -1,17 +1,25 @@
 // Does for the host what has no DevTools command. The host calls the functions of `shell` and, beside them,
 // chrome.tabs and chrome.proxy.
 
-/** Puts a window without a position in the middle of the main screen, and makes none larger than that. */
+/**
+ * Puts a window without a position in the middle of the main screen, beside one that is there, and makes none larger than
+ * that.
+ */
 async function findPlace({ left, top, width, height }) {
   if (left !== undefined) return { left, top, width, height };
   const displays = await chrome.system.display.getInfo();
   const { workArea } = displays.find(({ isPrimary }) => isPrimary);
   const size = { width: Math.min(width, workArea.width), height: Math.min(height, workArea.height) };
-  return {
+  const middle = {
     left: Math.round(workArea.left + (workArea.width - size.width) / 2),
     top: Math.round(workArea.top + (workArea.height - size.height) / 2),
-    ...size,
   };
+  const windows = await chrome.windows.getAll();
+  const isTaken = (shift) =>
+    windows.some(({ left, top }) => left === middle.left + shift && top === middle.top + shift);
+  let shift = 0;
+  while (isTaken(shift)) shift += 28;
+  return { left: middle.left + shift, top: middle.top + shift, ...size };
 }
 
 /** Calls back with a position that works: a remembered one may lie on a screen that is gone. */
@@ -27,7 +35,7 @@ async function withPlace(place, use) {
 globalThis.shell = {
   /** Answers the ids of the window and its tab. The empty page of the browser would leave the focus to its own bars. */
   async open(place, isHidden) {
-    const data = { type: 'popup', url: 'data:text/html,' };
+    const data = { type: 'popup', url: place.emptyPage };
     const { id, tabs } = isHidden
       ? await chrome.windows.create({ ...data, state: 'minimized' })
       : await withPlace(place, (bounds) => chrome.windows.create({ ...data, ...bounds, focused: true }));
