@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getPermissionMode } from '@orvik/shared/agent/mode-manager';
+import { loadStoredConfig, saveConfig } from '@orvik/shared/config/storage';
 import type { Message } from '@orvik/shared/protocol/messages';
 import { ensureSessionDir, getSessionFilePath } from '@orvik/shared/sessions/paths';
 import { loadSession } from '@orvik/shared/sessions/storage';
@@ -55,6 +56,18 @@ test('a start knows all sessions by their headers and reads a transcript once', 
   await Promise.all([ensureMessagesLoaded(sessions.core, session), ensureMessagesLoaded(sessions.core, session)]);
   expect(session.messages).toEqual([message('m1')]);
   expect(sessions.logs.filter((line) => line.includes('Lazy-loaded'))).toHaveLength(1);
+});
+
+test('a workspace that cannot be reached keeps nobody from starting', async () => {
+  const id = await store({});
+  const config = loadStoredConfig();
+  if (!config) throw new Error('No configuration');
+  const gone = { id: 'gone', name: 'Gone', slug: 'gone', rootPath: '/proc/gone', createdAt: 1 };
+  saveConfig({ ...config, workspaces: [gone, ...config.workspaces] });
+  await initialize(sessions.core);
+  expect([...sessions.core.sessions.keys()]).toContain(id);
+  expect([...sessions.core.configWatchers.keys()]).toContain(sessions.workspace.rootPath);
+  saveConfig(config);
 });
 
 test('a header cannot speak for the running server', async () => {

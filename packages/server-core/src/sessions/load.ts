@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { removeAbandonedTestKeys } from '@orvik/shared/agent/backend/connection-ops';
 import { resolveSessionConnection } from '@orvik/shared/agent/backend/factory';
 import {
   hydratePreviousPermissionMode,
@@ -44,8 +45,9 @@ export async function initialize(core: SessionCore): Promise<void> {
     migrateLegacyLlmConnectionsConfig();
     migrateOrphanedDefaultConnections();
     await migrateLegacyCredentials();
+    await removeAbandonedTestKeys();
     // Before the sessions: the automations must know their state to see later changes of it.
-    for (const workspace of getWorkspaces()) setupConfigWatcher(core, workspace.rootPath, workspace.id);
+    forEachWorkspace(core, 'watch', ({ rootPath, id }) => setupConfigWatcher(core, rootPath, id));
     loadSessionsFromDisk(core);
     core.initGate.resolve();
   } catch (error) {
@@ -57,11 +59,20 @@ export async function initialize(core: SessionCore): Promise<void> {
 /** Reads the headers of all sessions; a transcript is read when somebody needs it. */
 export function loadSessionsFromDisk(core: SessionCore): void {
   let count = 0;
-  try {
-    for (const workspace of getWorkspaces()) count += loadWorkspaceSessions(core, workspace);
-    core.log.info(`Loaded ${count} sessions from disk (metadata only)`);
-  } catch (error) {
-    core.log.error('Failed to load sessions from disk:', error);
+  forEachWorkspace(core, 'load the sessions of', (workspace) => {
+    count += loadWorkspaceSessions(core, workspace);
+  });
+  core.log.info(`Loaded ${count} sessions from disk (metadata only)`);
+}
+
+/** A folder that is on no connected disk, or that may not be read, must not keep the others from being served. */
+function forEachWorkspace(core: SessionCore, task: string, work: (workspace: Workspace) => void): void {
+  for (const workspace of getWorkspaces()) {
+    try {
+      work(workspace);
+    } catch (error) {
+      core.log.error(`Failed to ${task} workspace ${workspace.rootPath}:`, error);
+    }
   }
 }
 
