@@ -1,6 +1,7 @@
 import { open, stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import type { BackgroundTaskOutput, BackgroundTaskStep } from '@orvik/shared/protocol/background-tasks';
+import { cutText } from '@orvik/shared/utils/text';
 import { z } from 'zod';
 
 /** Of a shell's output; also the longest text of a digest, in characters. */
@@ -72,7 +73,7 @@ function digestTranscript(lines: readonly string[]): { message: string | null; s
     const call = toolBlock.safeParse(block).data;
     if (call) steps.push({ tool: call.name, label: describeToolCall(call.name, toolInput.parse(call.input)) });
   }
-  if (message && message.length > MAX_MESSAGE_CHARS) message = `${message.slice(0, MAX_MESSAGE_CHARS)}…`;
+  if (message && message.length > MAX_MESSAGE_CHARS) message = `${cutText(message, MAX_MESSAGE_CHARS)}…`;
   return { message, steps: steps.slice(-MAX_STEPS) };
 }
 

@@ -4,6 +4,7 @@ import { isCanonicalBrowserToolName } from '@orvik/shared/agent/browser-tool-nam
 import { MODEL_REGISTRY } from '@orvik/shared/config/models';
 import type { ToolDisplayMeta } from '@orvik/shared/protocol/messages';
 import { formatPathsToRelative, formatToolInputPaths } from '@orvik/shared/utils/files';
+import { cutText } from '@orvik/shared/utils/text';
 import { isParentTaskTool } from '@orvik/shared/utils/toolNames';
 import { shouldActivateBrowserOverlay } from '../domain/browser-overlay.ts';
 import { appendMessage } from './append-message.ts';
@@ -159,7 +160,7 @@ function toStoredResult(result: string, workingDirectory: string | undefined): s
   const text = formatPathsToRelative(result, workingDirectory);
   if (text.length <= MAX_RESULT_CHARS) return text;
   const length = new Intl.NumberFormat().format(text.length);
-  return `${text.slice(0, MAX_RESULT_CHARS)}\n\n[Truncated for storage: ${length} chars total]`;
+  return `${cutText(text, MAX_RESULT_CHARS)}\n\n[Truncated for storage: ${length} chars total]`;
 }
 
 function describeTool(

@@ -1,4 +1,5 @@
 import { messageOf } from '../utils/errors.ts';
+import { cutText } from '../utils/text.ts';
 import {
   type AutoLabelMatch,
   autoLabelMatchToEntry,
@@ -45,7 +46,7 @@ export async function evaluateSemanticAutoLabels(
   const rules = collectSemanticAutoLabelRules(labels).filter(
     ({ label, rule }) => !seen.has(semanticRuleEntry(label, rule)),
   );
-  const text = stripCode(message).trim().slice(0, MAX_MESSAGE_CHARS);
+  const text = cutText(stripCode(message).trim(), MAX_MESSAGE_CHARS);
   const kept: AutoLabelMatch[] = [];
   if (text.length < MIN_MESSAGE_CHARS) return kept;
 

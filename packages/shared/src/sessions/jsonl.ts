@@ -7,6 +7,7 @@ import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, safeJsonParse } from '../utils/files.ts';
 import { expandPath, normalizePath, toPortablePath } from '../utils/paths.ts';
 import { isRecord } from '../utils/records.ts';
+import { cutText } from '../utils/text.ts';
 import {
   type LastMessageRole,
   SESSION_PERSISTENT_FIELDS,
@@ -164,7 +165,7 @@ export function extractPreview(messages: readonly StoredMessage[]): string | und
     const last = text.lastIndexOf(end);
     return last === -1 ? text : text.slice(0, last + end.length).replace(markup, '') + text.slice(last + end.length);
   }, content);
-  return words.replace(/\s+/g, ' ').trim().slice(0, PREVIEW_LENGTH) || undefined;
+  return cutText(words.replace(/\s+/g, ' ').trim(), PREVIEW_LENGTH) || undefined;
 }
 
 /** Brings the modes of a header into their present names, in place; what names no mode is removed. */

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { LoadedSource, SourceFeatureCount, SourceFeatures } from '../../ports/sources.ts';
 import { escapePromptXmlAttr, sanitizePromptBody, sanitizePromptLine } from '../../prompts/sanitize.ts';
+import { cutText } from '../../utils/text.ts';
 
 interface SourceManagerConfig {
   onDebug?: ((line: string) => void) | undefined;
@@ -254,5 +255,5 @@ function countLabel(count: SourceFeatureCount | undefined, noun: string): string
 
 function shorten(text: string): string {
   if (text.length <= MAX_SERVER_INSTRUCTIONS_CHARS) return text;
-  return `${text.slice(0, MAX_SERVER_INSTRUCTIONS_CHARS - 1).trimEnd()}…`;
+  return `${cutText(text, MAX_SERVER_INSTRUCTIONS_CHARS - 1).trimEnd()}…`;
 }

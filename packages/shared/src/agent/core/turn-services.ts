@@ -6,6 +6,7 @@ import { THINKING_LEVEL_IDS } from '../../config/thinking-levels.ts';
 import type { LoadedSkill, SkillsPort } from '../../ports/skills.ts';
 import type { LoadedSource } from '../../ports/sources.ts';
 import { expandPath } from '../../utils/paths.ts';
+import { cutText } from '../../utils/text.ts';
 import type { RecoveryMessage, SpawnSessionHelp, SpawnSessionRequest } from '../backend/types.ts';
 import { parseMentions, resolveFileMentions, resolveSkillMentions, resolveSourceMentions } from '../mentions.ts';
 import { PERMISSION_MODE_ORDER, type PermissionMode } from '../mode-types.ts';
@@ -108,7 +109,7 @@ ${formatMessages(messages.slice(-SEED_MESSAGES), SEED_MESSAGE_CHARS)}
 function formatMessages(messages: readonly RecoveryMessage[], maxChars: number): string {
   return messages
     .map(({ type, content }) => {
-      const text = content.length > maxChars ? `${content.slice(0, maxChars)}...[truncated]` : content;
+      const text = content.length > maxChars ? `${cutText(content, maxChars)}...[truncated]` : content;
       return `[${type === 'user' ? 'User' : 'Assistant'}]: ${text}`;
     })
     .join('\n\n');
