@@ -1,8 +1,8 @@
 import { beforeAll, expect, test } from 'vitest';
 import { initBashParser } from './bash-validator/parser.ts';
-import { validateBashCommand } from './bash-validator/read-only.ts';
 import { installDefaultPermissions } from './permissions-config.ts';
 import { permissionsConfigCache } from './permissions-merge.ts';
+import { isReadOnlyBashCommandWithConfig } from './rejection-guidance.ts';
 
 beforeAll(async () => {
   await initBashParser();
@@ -10,8 +10,10 @@ beforeAll(async () => {
 });
 
 function isReadOnly(command: string): boolean {
-  const rules = permissionsConfigCache.getMergedConfig({ workspaceRootPath: '/none' });
-  return validateBashCommand(command, rules.readOnlyBashPatterns).allowed;
+  return isReadOnlyBashCommandWithConfig(
+    command,
+    permissionsConfigCache.getMergedConfig({ workspaceRootPath: '/none' }),
+  );
 }
 
 test.each([
@@ -100,6 +102,9 @@ test.each([
   'ss -K dst 10.0.0.1',
   'ip link set eth0 down',
   'touch x',
+  // No comment for bash: the first character is part of a command's name.
+  '\u00a0# note; touch x',
+  'cat < /dev/tcp/10.0.0.1/80',
 ])('Explore refuses: %s', (command) => {
   expect(isReadOnly(command)).toBe(false);
 });

@@ -61,7 +61,7 @@ export function getBashRejectionReason(
   if (looksLikePowerShell(trimmed) && isPowerShellAvailable()) {
     debug('[Mode] Judging as PowerShell:', trimmed);
     const rejection = getPowerShellRejectionReason(trimmed, rules);
-    if (rejection !== 'unavailable') return rejection ?? getRejectionInBash(trimmed, rules);
+    if (rejection !== 'unavailable') return rejection ?? getRejectionInBash(command, rules);
   }
   if (process.platform === 'win32' && looksLikeCmdBuiltin(trimmed)) {
     return {
@@ -70,7 +70,8 @@ export function getBashRejectionReason(
         'Windows CMD syntax (if/for/set/copy/move) is not supported in Explore mode. Use PowerShell equivalents or bash commands instead.',
     };
   }
-  const result = validateBashCommand(forBashParser(trimmed), rules.readOnlyBashPatterns);
+  // Whole, since bash takes some characters as words that trimming removes: "\u00a0# x; rm f" is no comment.
+  const result = validateBashCommand(forBashParser(command), rules.readOnlyBashPatterns);
   if (!result.allowed) return describeBashReason(result.reason, rules);
   debug('[Mode] Read-only command:', trimmed);
   return undefined;

@@ -51,7 +51,8 @@ export class BashSyntaxError extends Error {
 const OPERATOR = /;;&|;;|;&|&>>|&>|&&|&|\|\||\|&|\||<<<|<<-|<<|<&|<>|<|>>|>&|>\||>|[;()\n]/y;
 const REDIRECT = /[<>]/;
 const BLANK = /[ \t]/;
-const EXPANSION_START = /[\w({[*@#?$!-]/;
+/** What may follow a `$` that stands for itself; in zsh more begins an expansion than in bash: `$=a`, `$^a`, `$é`. */
+const AFTER_PLAIN_DOLLAR = /^(?:$|[ \t\n"'|)\]}/.,:;&<>]|\\[^\n])/;
 const ANSI_C_ESCAPES: Record<string, string> = { n: '\n', t: '\t', r: '\r', '\\': '\\', "'": "'", '"': '"' };
 
 export function isRedirect(token: Token): boolean {
@@ -80,6 +81,10 @@ export function lexBash(source: string, known: KnownExpansions): LexedCommand {
       const previous = tokens.at(-1);
       if (operator && isRedirect(operator)) takeDescriptor(tokens, operator);
       tokens.push(token);
+      // The shell ends such a redirection at the dash: in "<&--delete" an argument follows.
+      if (token.type === 'word' && /^[<>]&$/.test(previous?.text ?? '') && token.raw.startsWith('-')) {
+        throw new BashSyntaxError('closing of a descriptor');
+      }
       if (token.type === 'word' && previous?.type === 'operator' && /^<<-?$/.test(previous.text)) {
         heredocs.push({ operator: previous, delimiter: token });
         blanked.fill(' ', previous.end - previous.text.length + 1, previous.end);
@@ -139,8 +144,8 @@ function readWord(source: string, start: number, known: KnownExpansions): WordTo
   };
   const refuseHiddenExpansion = () => {
     const char = source.charAt(position);
-    const next = source.charAt(position + 1);
-    if (char === '`' || (char === '$' && (EXPANSION_START.test(next) || source.startsWith('\\\n', position + 1)))) {
+    const next = source.slice(position + 1, position + 3);
+    if (char === '`' || (char === '$' && !AFTER_PLAIN_DOLLAR.test(next))) {
       throw new BashSyntaxError(`unclear expansion at "${source.slice(position, position + 20)}"`);
     }
   };
@@ -184,9 +189,8 @@ function readWord(source: string, start: number, known: KnownExpansions): WordTo
     } else if (source.startsWith('$"', position)) {
       throw new BashSyntaxError('translated string $"..."');
     } else if (source.startsWith('\\\n', position)) {
-      // Only at the word's end: in the middle it could join what reads as two things.
-      if (!BLANK.test(source.charAt(position + 2))) throw new BashSyntaxError('line continuation inside a word');
-      break;
+      // It could join what reads as two things, and in zsh a command begins after "a}\<newline>".
+      throw new BashSyntaxError('line continuation without a blank before it');
     } else if (char === '\\') {
       if (position + 1 >= source.length) throw new BashSyntaxError('backslash at the end');
       literal(source.charAt(position + 1));

