@@ -129,6 +129,9 @@ function useEntries(sessions: readonly SessionMeta[]): Entry[] {
 
 const DELETE = 'delete';
 
+/** Of what can be undone. */
+const SHORTCUTS: Readonly<Record<string, string>> = { flag: 'f', archive: 'a', unread: 'u', rename: 'r' };
+
 /** What makes no sense for several sessions at once. */
 function useOwnEntries(session: SessionMeta | undefined): Entry[] {
   const t = useT();
@@ -178,7 +181,7 @@ export function SessionMenuItems({ sessions }: SessionMenuProps) {
       );
     }
     return (
-      <MenuItem key={id} icon={<Icon />} isDanger={id === DELETE} onSelect={entry.onSelect}>
+      <MenuItem key={id} icon={<Icon />} shortcut={SHORTCUTS[id]} isDanger={id === DELETE} onSelect={entry.onSelect}>
         {text}
       </MenuItem>
     );

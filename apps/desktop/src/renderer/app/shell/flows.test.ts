@@ -39,6 +39,7 @@ const chat = () => window.page.locator('.detail');
 
 test('a message is typed without a click, its answer streams in, and a reload shows the same', async () => {
   const { page } = window;
+  await text('No sessions yet').waitFor();
   await page.keyboard.press('Control+n');
   await page.getByRole('heading', { name: 'What should we work on?' }).waitFor();
   await page.keyboard.type('Which quote is cheapest?');
@@ -87,5 +88,13 @@ test('sessions keep their drafts while the user goes from one to the other', asy
   // The list has the focus: the arrow keys go through it.
   await page.keyboard.press('ArrowUp');
   await text('312 returns').waitFor();
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('menuitem', { name: 'Rename' }).waitFor();
+  await page.keyboard.press('Control+r');
+  expect(await page.getByRole('dialog').count()).toBe(0);
+  await page.keyboard.press('r');
+  await page.getByRole('dialog', { name: 'Rename Session' }).waitFor();
+  await page.keyboard.press('Escape');
+  expect(await page.getByRole('menu').count()).toBe(0);
   expect(window.errors).toEqual([]);
 });

@@ -1,12 +1,24 @@
 import { cx } from 'class-variance-authority';
 import { Check, ChevronRight } from 'lucide-react';
 import { DropdownMenu, ContextMenu as RadixContextMenu } from 'radix-ui';
-import { createContext, type ReactElement, type ReactNode, useContext } from 'react';
+import {
+  createContext,
+  type KeyboardEvent,
+  type ReactElement,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useRadixLayer } from '../layers/use-layer.ts';
 import { useOpenState } from './open-state.ts';
 
 /** The same items serve a menu under a button and one under the pointer. */
 const PartsContext = createContext<typeof DropdownMenu | typeof RadixContextMenu>(DropdownMenu);
+
+/** Keys that run an item of an open context menu; null in other menus. */
+const ShortcutsContext = createContext<Map<string, () => void> | null>(null);
 
 export interface MenuProps {
   /** The button that opens it: one element that takes a ref. */
@@ -55,7 +67,17 @@ export interface ContextMenuProps {
 
 export function ContextMenu({ menu, className, children }: ContextMenuProps) {
   const [isOpen, setOpen] = useOpenState();
+  const [shortcuts] = useState(() => new Map<string, () => void>());
   const onEscapeKeyDown = useRadixLayer(isOpen, () => setOpen(false));
+  const runShortcut = (event: KeyboardEvent<HTMLElement>) => {
+    const run = shortcuts.get(event.key.toLowerCase());
+    const isOwn = event.target instanceof Node && event.currentTarget.contains(event.target);
+    // In a menu that opens from this one, letters look for its own items.
+    if (!run || !isOwn || event.metaKey || event.ctrlKey || event.altKey) return;
+    event.preventDefault();
+    setOpen(false);
+    run();
+  };
   return (
     <RadixContextMenu.Root open={isOpen} onOpenChange={setOpen}>
       <RadixContextMenu.Trigger asChild>{children}</RadixContextMenu.Trigger>
@@ -64,8 +86,11 @@ export function ContextMenu({ menu, className, children }: ContextMenuProps) {
           className={cx('menu menu-list', className)}
           collisionPadding={8}
           onEscapeKeyDown={onEscapeKeyDown}
+          onKeyDown={runShortcut}
         >
-          <PartsContext value={RadixContextMenu}>{menu}</PartsContext>
+          <ShortcutsContext value={shortcuts}>
+            <PartsContext value={RadixContextMenu}>{menu}</PartsContext>
+          </ShortcutsContext>
         </RadixContextMenu.Content>
       </RadixContextMenu.Portal>
     </RadixContextMenu.Root>
@@ -83,22 +108,44 @@ interface ItemProps {
 export interface MenuItemProps extends ItemProps {
   /** Keys that do the same. */
   keys?: string | undefined;
+  /** One key that does the same while a context menu is open. */
+  shortcut?: string | undefined;
   isDanger?: boolean | undefined;
   /** Keep the menu open with `event.preventDefault()`. */
   onSelect?: ((event: Event) => void) | undefined;
 }
 
-export function MenuItem({ icon, description, keys, isDanger, disabled, onSelect, children }: MenuItemProps) {
+export function MenuItem({ icon, description, isDanger, disabled, onSelect, children, ...props }: MenuItemProps) {
   const { Item } = useContext(PartsContext);
+  const shortcuts = useContext(ShortcutsContext);
+  const shortcut = shortcuts && !disabled ? props.shortcut : undefined;
+  const latest = useRef(onSelect);
+  useEffect(() => {
+    latest.current = onSelect;
+  });
+  useEffect(() => {
+    if (!shortcuts || !shortcut) return;
+    const run = () => latest.current?.(new Event('select'));
+    shortcuts.set(shortcut, run);
+    return () => {
+      if (shortcuts.get(shortcut) === run) shortcuts.delete(shortcut);
+    };
+  }, [shortcuts, shortcut]);
   return (
     <Item
       className={cx('menu-item', isDanger && 'menu-item-danger')}
       disabled={disabled ?? false}
+      {...(shortcut && { 'aria-keyshortcuts': shortcut })}
       {...(onSelect && { onSelect })}
     >
       {icon}
       <ItemText description={description}>{children}</ItemText>
-      {keys && <span className="keys">{keys}</span>}
+      {props.keys && <span className="keys">{props.keys}</span>}
+      {shortcut && (
+        <span className="keys" aria-hidden>
+          {shortcut.toUpperCase()}
+        </span>
+      )}
     </Item>
   );
 }
