@@ -24,7 +24,7 @@ beforeEach(async () => {
         create(options) {
           onPromptsReady = options.onPromptsReady;
           const getConfig = () => ({ automations: { LabelAdd: [{}, {}], SchedulerTick: [{}] } });
-          return { ...automations.create(options), getConfig };
+          return { ...automations.create(options), getConfig, isDisposed: () => false };
         },
         appendAutomationHistoryEntry: async (_root, entry) => void history.push(entry),
       },
