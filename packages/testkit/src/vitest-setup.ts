@@ -10,4 +10,5 @@ process.env.ORVIK_CONFIG_DIR = join(home, '.orvik-agent');
 
 // A busy machine takes longer than the second that a wait has by default. `expect.poll` is set in the configuration.
 const { waitFor } = vi;
-vi.waitFor = (callback, options = { timeout: 15_000 }) => waitFor(callback, options);
+vi.waitFor = (callback, options) =>
+  waitFor(callback, typeof options === 'number' ? options : { timeout: 15_000, ...options });

@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { emptyTokenUsage, readSessionJsonl, writeSessionJsonl } from './jsonl.ts';
 import { getSessionFilePath, getSessionPath } from './paths.ts';
@@ -32,10 +31,7 @@ function setUp(debounceMs = 60_000) {
 
 test('writes the last of several snapshots after a pause, and at once when flushed', async () => {
   const { queue, snapshot, file, texts } = setUp(50);
-  for (const text of ['a', 'b', 'c']) {
-    queue.enqueue(snapshot([text]));
-    await wait(10);
-  }
+  for (const text of ['a', 'b', 'c']) queue.enqueue(snapshot([text]));
   expect(existsSync(file)).toBe(false);
   await vi.waitFor(() => expect(texts()).toEqual(['c']));
   queue.enqueue(snapshot(['d']));

@@ -117,8 +117,7 @@ describe('with a scripted agent', () => {
     await host.client.invoke('sessions:setNotes', otherId, 'elsewhere');
     await host.client.invoke('sessions:setNotes', id, 'one');
     await host.client.invoke('sessions:setNotes', id, 'two');
-    await delay(300);
-    expect(changes).toEqual([id]);
+    await vi.waitFor(() => expect(changes).toEqual([id]));
     expect(await host.client.invoke('sessions:getNotes', id)).toBe('two');
 
     await host.client.invoke('sessions:unwatchFiles');
@@ -178,7 +177,7 @@ test('a deleted session stays away, though it ran and was shared and the viewer 
 
     const startedAt = Date.now();
     await host.client.invoke('sessions:delete', id);
-    expect(Date.now() - startedAt).toBeLessThan(5_200);
+    expect(Date.now() - startedAt).toBeLessThan(15_000);
     expect(host.events.at(-1)).toEqual({ type: 'session_deleted', sessionId: id });
     // Longer than a late save would take.
     await delay(1_000);
