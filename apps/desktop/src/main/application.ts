@@ -1,0 +1,35 @@
+import { getPersistedUiLanguage } from '@orvik/shared/config/storage';
+import { setupI18n } from '@orvik/shared/i18n/setupI18n';
+import { messageOf } from '@orvik/shared/utils/errors';
+import { isDebugMode, mainLog } from './logger.ts';
+import { configureQuenlowDesktopIsolation } from './quenlow-isolation.ts';
+import { loadShellEnv } from './shell-env.ts';
+import { startDesktop } from './start/desktop.ts';
+import { prepareEnvironment } from './start/environment.ts';
+import { startHeadless } from './start/headless.ts';
+
+/** One failure that nobody has caught must not end the work of all agents. */
+function surviveErrors(): void {
+  const report = (what: string) => (error: unknown) => {
+    if (isDebugMode) mainLog.error(what, error);
+    else console.error(what, error);
+  };
+  process.on('uncaughtException', report('Uncaught exception:'));
+  process.on('unhandledRejection', report('Unhandled rejection:'));
+}
+
+try {
+  const folders = configureQuenlowDesktopIsolation();
+  loadShellEnv();
+  prepareEnvironment();
+  const language = getPersistedUiLanguage();
+  if (language) await setupI18n().changeLanguage(language);
+  surviveErrors();
+  if (!process.env.ORVIK_HEADLESS) await startDesktop(folders);
+  else if (!process.env.ORVIK_SERVER_URL) await startHeadless();
+  else
+    throw new Error('ORVIK_HEADLESS starts a server here, ORVIK_SERVER_URL names one elsewhere: set only one of them');
+} catch (error) {
+  console.error(messageOf(error));
+  process.exit(1);
+}
