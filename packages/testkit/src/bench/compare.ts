@@ -6,6 +6,8 @@ export interface Task {
   run: () => unknown;
   /** Runs in one measurement, for what takes microseconds. Once unless given. */
   times?: number;
+  /** Runs after a measurement and outside it, to end what the task has begun. */
+  settle?: () => unknown;
 }
 
 interface Measurement {
@@ -37,7 +39,7 @@ export async function compare(floor: Task, tasks: Task[], rounds = 7): Promise<v
   }
 }
 
-async function measure({ run, times = 1 }: Task): Promise<Measurement> {
+async function measure({ run, times = 1, settle }: Task): Promise<Measurement> {
   const delay = monitorEventLoopDelay({ resolution: 1 });
   delay.enable();
   await wait(5);
@@ -48,6 +50,7 @@ async function measure({ run, times = 1 }: Task): Promise<Measurement> {
   await setImmediate();
   await wait(5);
   delay.disable();
+  await settle?.();
   return { duration, blocked: delay.max / 1e6 };
 }
 

@@ -4,6 +4,7 @@ import { startHeadlessServer } from '../../headless-server.ts';
 import type { ScriptStep } from '../../scripted-agent.ts';
 import { openBareSockets } from '../bare-sockets.ts';
 import { compare } from '../compare.ts';
+import { Counter } from '../counter.ts';
 import { createStoredSession, writeStoredSessions } from '../stored-sessions.ts';
 
 const SESSIONS = 20;
@@ -19,17 +20,16 @@ await end();
 const [largeFile = ''] = writeStoredSessions([createStoredSession(rootPath, 'large', 50)]);
 const { client, workspace, script, dispose } = await startHeadlessServer({ isRestart: true });
 
-const completed = new Map<string, () => void>();
+const completed = new Counter();
 client.on('session:event', (event) => {
-  if (event.type === 'complete') completed.get(event.sessionId)?.();
+  if (event.type === 'complete') completed.count();
 });
-const turnEnd = (sessionId: string) => new Promise<void>((resolve) => completed.set(sessionId, resolve));
 const send = (sessionId: string) => client.invoke('sessions:sendMessage', sessionId, 'Where are the sessions listed?');
 const createSession = async () => (await client.invoke('sessions:create', workspace.id, { name: 'Named' })).id;
 
 const ids = await Promise.all(Array.from({ length: SESSIONS }, createSession));
 const smallFile = getSessionFilePath(rootPath, ids[0] ?? '');
-const unused = [...ids];
+let turnEnd: Promise<void>;
 await compare(
   {
     name: 'Echo of a bare WebSocket and a plain write, flushed to the disk',
@@ -39,7 +39,16 @@ await compare(
       await bare.received.expect(1);
     },
   },
-  [{ name: 'Message to a session, until it is accepted', run: () => send(unused.pop() ?? '') }],
+  [
+    {
+      name: 'Message to a session, until it is accepted',
+      run: () => {
+        turnEnd = completed.expect(1);
+        return send(ids[0] ?? '');
+      },
+      settle: () => turnEnd,
+    },
+  ],
 );
 
 const pieces = Array.from(
@@ -60,9 +69,9 @@ await compare(
       name: `${SESSIONS} sessions that stream ${PIECES} pieces each`,
       run: async () => {
         script.turns = ids.map(() => [...pieces, { type: 'complete' }]);
-        const ends = ids.map(turnEnd);
+        const allEnd = completed.expect(SESSIONS);
         await Promise.all(ids.map(send));
-        await Promise.all(ends);
+        await allEnd;
       },
     },
   ],
@@ -86,17 +95,20 @@ await compare(
         .map((line) => JSON.parse(line)),
   },
   [
+    { name: 'Its way into a window', run: () => client.invoke('sessions:getMessages', 'large') },
     {
       name: 'Message to its session, until it is accepted',
-      run: async () => {
-        await send('large');
+      run: () => {
+        turnEnd = completed.expect(1);
+        return send('large');
       },
+      settle: () => turnEnd,
     },
     {
       name: 'Turn of a second with 50 tool calls in it',
       run: async () => {
         script.turns = [[...toolCalls, { type: 'complete' }]];
-        const end = turnEnd('large');
+        const end = completed.expect(1);
         await send('large');
         await end;
       },

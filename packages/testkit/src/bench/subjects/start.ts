@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -14,18 +14,29 @@ const { rootPath } = await addWorkspace({ name: 'One', rootPath: join(DEFAULT_WO
 writeStoredSessions(Array.from({ length: 2000 }, (_, index) => createStoredSession(rootPath, `s${index}`)));
 
 const server = join(APP_ROOT, 'apps/desktop/src/main/index.ts');
+const emptyFolder = `${CONFIG_DIR}-empty`;
+let child: ChildProcess | undefined;
+
 await compare(
-  { name: 'Start of a Node process that prints a line', run: () => startUntil(/./, ['-e', 'console.log("ready")']) },
+  {
+    name: 'Start of a Node process that prints a line',
+    run: () => startUntil(/./, ['-e', 'console.log(1)']),
+    settle: end,
+  },
   [
-    { name: 'Start of the server', run: () => startUntil(/^ORVIK_SERVER_URL=/, [server], `${CONFIG_DIR}-empty`) },
-    { name: 'Start of the server with 2,000 sessions', run: () => startUntil(/^ORVIK_SERVER_URL=/, [server]) },
+    { name: 'Start of the server', run: () => startUntil(/^ORVIK_SERVER_URL=/, [server], emptyFolder), settle: end },
+    {
+      name: 'Start of the server with 2,000 sessions',
+      run: () => startUntil(/^ORVIK_SERVER_URL=/, [server]),
+      settle: end,
+    },
   ],
   5,
 );
 
 /** Settles at the first line that matches. */
 async function startUntil(line: RegExp, args: string[], configDir = CONFIG_DIR): Promise<void> {
-  const child = spawn(process.execPath, args, {
+  const started = spawn(process.execPath, args, {
     env: {
       ...process.env,
       ORVIK_CONFIG_DIR: configDir,
@@ -35,7 +46,12 @@ async function startUntil(line: RegExp, args: string[], configDir = CONFIG_DIR):
     },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
-  for await (const text of createInterface(child.stdout)) if (line.test(text)) break;
-  child.kill('SIGKILL');
+  child = started;
+  for await (const text of createInterface(started.stdout)) if (line.test(text)) return;
+}
+
+async function end(): Promise<void> {
+  if (!child || child.exitCode !== null) return;
+  child.kill();
   await once(child, 'exit');
 }
