@@ -23,6 +23,7 @@ import { SidebarResizeHandle } from '../panels/SidebarResizeHandle.tsx';
 import { isSessionListLoadedAtom, sessionMetaMapAtom } from '../session/atoms.ts';
 import { useAppShell } from '../session/shell-context.ts';
 import { SessionDialogs } from '../sessions/SessionDialogs.tsx';
+import { AddWorkspace } from '../workspaces/AddWorkspaceWizard.tsx';
 import { FloatingNewChatButton } from './FloatingNewChatButton.tsx';
 import { HeaderMenu } from './HeaderMenu.tsx';
 import { Navigator } from './Navigator.tsx';
@@ -52,6 +53,7 @@ export function AppShell() {
     <WindowNavigation>
       <Layout />
       <SessionDialogs />
+      <AddWorkspace />
       <Splash />
     </WindowNavigation>
   );

@@ -1,11 +1,11 @@
+import { useSetAtom } from 'jotai';
 import { Building2, ChevronsUpDown, Plus } from 'lucide-react';
-import { useState } from 'react';
 import { useT } from '../../ui/i18n.ts';
 import { useWorkspaceIcons } from '../../ui/icons/workspace-icon.ts';
 import { Menu, MenuCheckItem, MenuItem, MenuSeparator } from '../../ui/kit/Menu.tsx';
 import { toast } from '../../ui/toast/toast.ts';
 import { useAppShell } from '../session/shell-context.ts';
-import { AddWorkspaceWizard } from '../workspaces/AddWorkspaceWizard.tsx';
+import { isAddingWorkspaceAtom } from '../workspaces/AddWorkspaceWizard.tsx';
 
 /** The name of the window's workspace, which opens the list of all others. */
 export function WorkspaceSwitcher() {
@@ -13,7 +13,7 @@ export function WorkspaceSwitcher() {
   const shell = useAppShell();
   const workspaces = shell?.workspaces ?? [];
   const icons = useWorkspaceIcons(workspaces);
-  const [isAdding, setAdding] = useState(false);
+  const setAdding = useSetAtom(isAddingWorkspaceAtom);
   const active = workspaces.find(({ id }) => id === shell?.activeWorkspaceId);
   const select = async (id: string) => {
     try {
@@ -23,35 +23,32 @@ export function WorkspaceSwitcher() {
     }
   };
   return (
-    <>
-      <Menu
-        className="max-w-72"
-        trigger={
-          <button type="button" className="workspace" title={active?.name}>
-            <span className="truncate">{active?.name ?? t('workspace.selectWorkspace')}</span>
-            <ChevronsUpDown className="icon-tiny tone-quiet flex-none" />
-          </button>
-        }
-      >
-        {workspaces.map(({ id, name }) => {
-          const icon = icons.get(id);
-          return (
-            <MenuCheckItem
-              key={id}
-              icon={icon ? <img className="size-4 rounded-full object-cover" src={icon} alt="" /> : <Building2 />}
-              checked={id === active?.id}
-              onCheckedChange={() => id !== active?.id && void select(id)}
-            >
-              <span className="block truncate">{name}</span>
-            </MenuCheckItem>
-          );
-        })}
-        <MenuSeparator />
-        <MenuItem icon={<Plus />} onSelect={() => setAdding(true)}>
-          {t('workspace.addWorkspace')}
-        </MenuItem>
-      </Menu>
-      {isAdding && <AddWorkspaceWizard onClose={() => setAdding(false)} />}
-    </>
+    <Menu
+      className="max-w-72"
+      trigger={
+        <button type="button" className="workspace" title={active?.name}>
+          <span className="truncate">{active?.name ?? t('workspace.selectWorkspace')}</span>
+          <ChevronsUpDown className="icon-tiny tone-quiet flex-none" />
+        </button>
+      }
+    >
+      {workspaces.map(({ id, name }) => {
+        const icon = icons.get(id);
+        return (
+          <MenuCheckItem
+            key={id}
+            icon={icon ? <img className="size-4 rounded-full object-cover" src={icon} alt="" /> : <Building2 />}
+            checked={id === active?.id}
+            onCheckedChange={() => id !== active?.id && void select(id)}
+          >
+            <span className="block truncate">{name}</span>
+          </MenuCheckItem>
+        );
+      })}
+      <MenuSeparator />
+      <MenuItem icon={<Plus />} onSelect={() => setAdding(true)}>
+        {t('workspace.addWorkspace')}
+      </MenuItem>
+    </Menu>
   );
 }

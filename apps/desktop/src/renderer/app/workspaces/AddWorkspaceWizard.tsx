@@ -1,4 +1,5 @@
 import type { Workspace, WorkspaceRemoteServer } from '@orvik/shared/config/stored-config';
+import { atom, useAtom } from 'jotai';
 import { useState } from 'react';
 import { z } from 'zod';
 import { bridge } from '../../ui/bridge.ts';
@@ -19,8 +20,17 @@ const HEADINGS = {
   remote: ['workspace.connectRemote', 'workspace.connectRemoteDesc'],
 } as const;
 
+/** Whether the window asks for a new workspace. */
+export const isAddingWorkspaceAtom = atom(false);
+
+/** Shows the wizard while it is wanted. One in each window. */
+export function AddWorkspace() {
+  const [isOpen, setOpen] = useAtom(isAddingWorkspaceAtom);
+  return isOpen && <AddWorkspaceWizard onClose={() => setOpen(false)} />;
+}
+
 /** Adds a workspace and changes the window to it. */
-export function AddWorkspaceWizard({ onClose }: { onClose: () => void }) {
+function AddWorkspaceWizard({ onClose }: { onClose: () => void }) {
   const t = useT();
   const shell = useAppShell();
   const [step, setStep] = useState<Step>('choice');

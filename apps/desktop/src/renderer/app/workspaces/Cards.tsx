@@ -34,6 +34,7 @@ export interface RadioCardProps {
   checked: boolean;
   onChange: () => void;
   disabled?: boolean | undefined;
+  autoFocus?: boolean | undefined;
   title: ReactNode;
   /** A text stays on one line. */
   subtitle?: ReactNode;
@@ -41,14 +42,14 @@ export interface RadioCardProps {
   action?: ReactNode;
 }
 
-export function RadioCard({ name, checked, onChange, disabled = false, title, subtitle, action }: RadioCardProps) {
+export function RadioCard({ checked, onChange, disabled = false, title, subtitle, action, ...input }: RadioCardProps) {
   return (
     <div className="radio-card" data-disabled={disabled || undefined}>
       <label>
-        <input type="radio" className="sr-only" name={name} checked={checked} disabled={disabled} onChange={onChange} />
+        <input type="radio" className="sr-only" checked={checked} disabled={disabled} onChange={onChange} {...input} />
         <span className="radio-ring" />
         <span className="min-w-0">
-          <b>{title}</b>
+          <b className="truncate">{title}</b>
           {typeof subtitle === 'string' ? <span className="block truncate">{subtitle}</span> : subtitle}
         </span>
       </label>

@@ -5,7 +5,6 @@ import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { Button } from '../../ui/kit/Button.tsx';
 import { SecretField, TextField } from '../../ui/kit/Field.tsx';
-import { Banner } from '../../ui/kit/Surface.tsx';
 import { OptionCard, RadioCard } from './Cards.tsx';
 import { getFolderName } from './folders.ts';
 import { useFolderPicker } from './use-folder-picker.tsx';
@@ -19,7 +18,7 @@ export interface ChoiceStepProps {
 export function ChoiceStep({ onCreateNew, onOpenFolder, onConnectRemote }: ChoiceStepProps) {
   const t = useT();
   return (
-    <div className="grid gap-2">
+    <div className="grid grid-cols-1 gap-2">
       <OptionCard
         variant="primary"
         icon={<Sparkles />}
@@ -65,7 +64,7 @@ function FormStep(
     if (!disabled && !isCreating) onSubmit();
   };
   return (
-    <form className="grid gap-4" onSubmit={submit}>
+    <form className="grid grid-cols-1 gap-4" onSubmit={submit}>
       {children}
       <footer className="flex items-center gap-2">
         <Button variant="ghost" className="-ml-2" disabled={isCreating} onClick={onBack}>
@@ -155,7 +154,7 @@ export function CreateStep({ onCreate, ...step }: CreateStepProps) {
         disabled={isCreating}
         onValueChange={setName}
       />
-      <fieldset className="grid gap-2">
+      <fieldset className="grid grid-cols-1 gap-2">
         <legend className="mb-1">{t('workspace.locationLabel')}</legend>
         <RadioCard
           name="location"
@@ -266,14 +265,19 @@ export function ConnectRemoteStep({ onCreate, ...step }: ConnectRemoteStepProps)
       disabled={!chosen && name.trim() === ''}
       onSubmit={submit}
     >
-      {server.isOlder && <Banner>{t('workspace.olderServerWarning')}</Banner>}
-      <fieldset className="grid max-h-72 gap-2 overflow-y-auto p-px">
+      {server.isOlder && (
+        <p className="rounded-medium bg-info-tint px-3 py-2" role="status">
+          {t('workspace.olderServerWarning')}
+        </p>
+      )}
+      <fieldset className="grid max-h-72 grid-cols-1 gap-2 overflow-y-auto p-px">
         <legend className="mb-2 text-secondary">{t('workspace.selectWorkspaceDesc')}</legend>
         {server.workspaces.map((workspace) => (
           <RadioCard
             key={workspace.id}
             name="workspace"
             checked={workspace.id === chosenId}
+            autoFocus={workspace === server.workspaces[0]}
             disabled={step.isCreating}
             title={workspace.name}
             onChange={() => setChosenId(workspace.id)}
