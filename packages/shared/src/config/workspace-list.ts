@@ -31,7 +31,10 @@ export function getWorkspaces(): Workspace[] {
 /** By exact id, or by name in any letter case. */
 export function getWorkspaceByNameOrId(nameOrId: string): Workspace | null {
   const name = nameOrId.toLowerCase();
-  return getWorkspaces().find((entry) => entry.id === nameOrId || entry.name.toLowerCase() === name) ?? null;
+  const found = loadStoredConfig()?.workspaces.find(
+    (entry) => entry.id === nameOrId || getDisplayName(entry).toLowerCase() === name,
+  );
+  return found ? toDisplayForm(found) : null;
 }
 
 function toDisplayForm(entry: Workspace): Workspace {
@@ -40,11 +43,15 @@ function toDisplayForm(entry: Workspace): Workspace {
     : (localIconUrl(entry.rootPath) ?? entry.iconUrl);
   return {
     ...withoutRemoteToken(entry),
-    // People edit the file: a name that is a number must not keep every other workspace from being found.
-    name: String(loadWorkspaceConfig(entry.rootPath)?.name || extractWorkspaceSlugFromPath(entry.rootPath, 'Untitled')),
+    name: getDisplayName(entry),
     slug: extractWorkspaceSlugFromPath(entry.rootPath, entry.id),
     ...(iconUrl !== undefined && { iconUrl }),
   };
+}
+
+function getDisplayName({ rootPath }: Workspace): string {
+  // People edit the file: a name that is a number must not keep every other workspace from being found.
+  return String(loadWorkspaceConfig(rootPath)?.name || extractWorkspaceSlugFromPath(rootPath, 'Untitled'));
 }
 
 /** The query changes with the file, so that windows load a new icon. */

@@ -1,7 +1,13 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { CONFIG_DIR } from '@orvik/shared/config/paths';
-import { addWorkspace, ensureConfigDir, getWorkspaces, saveConfig } from '@orvik/shared/config/storage';
+import {
+  addWorkspace,
+  ensureConfigDir,
+  getWorkspaceByNameOrId,
+  getWorkspaces,
+  saveConfig,
+} from '@orvik/shared/config/storage';
 import { getCredentialManager } from '@orvik/shared/credentials/manager';
 import { DEFAULT_WORKSPACES_DIR } from '@orvik/shared/workspaces/paths';
 import { compare } from '../compare.ts';
@@ -9,9 +15,14 @@ import { compare } from '../compare.ts';
 ensureConfigDir();
 saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
 const files = [join(CONFIG_DIR, 'config.json')];
+let newest = '';
 for (let index = 0; index < 50; index++) {
-  const { rootPath } = await addWorkspace({ name: `W${index}`, rootPath: join(DEFAULT_WORKSPACES_DIR, `w${index}`) });
+  const { id, rootPath } = await addWorkspace({
+    name: `W${index}`,
+    rootPath: join(DEFAULT_WORKSPACES_DIR, `w${index}`),
+  });
   files.push(join(rootPath, 'config.json'));
+  newest = id;
 }
 await compare(
   {
@@ -19,7 +30,10 @@ await compare(
     times: 10,
     run: () => files.map((file) => JSON.parse(readFileSync(file, 'utf8'))),
   },
-  [{ name: 'List the workspaces', times: 10, run: getWorkspaces }],
+  [
+    { name: 'List the workspaces', times: 10, run: getWorkspaces },
+    { name: 'Find the last one by its id', times: 10, run: () => getWorkspaceByNameOrId(newest) },
+  ],
 );
 
 const credentials = getCredentialManager();
