@@ -66,7 +66,8 @@ it('runs once, takes over later launches and leaves nothing behind', async () =>
   expect(browsers()).not.toEqual([]);
   first.child.kill('SIGTERM');
   expect(await once(first.child, 'exit')).toEqual([0, null]);
-  expect(browsers()).toEqual([]);
+  // The browser's helpers follow it.
+  await vi.waitFor(() => expect(browsers()).toEqual([]), 5000);
 });
 
 it('starts again right after it was killed', async () => {

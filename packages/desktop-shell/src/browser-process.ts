@@ -20,7 +20,11 @@ export interface BrowserProcess {
  * Starts the installed browser on a pipe; a debugging port would let every program of the machine drive the windows. The
  * browser ends with this process, even when that is killed.
  */
-export async function startBrowser(profile: string, flags: string[]): Promise<BrowserProcess> {
+export async function startBrowser(
+  profile: string,
+  flags: string[],
+  crashDumps: string = profile,
+): Promise<BrowserProcess> {
   const program = findBrowser();
   if (!program)
     throw new Error('No browser found: install Chromium, Chrome or Edge, or name its program in ORVIK_BROWSER');
@@ -44,7 +48,12 @@ export async function startBrowser(profile: string, flags: string[]): Promise<Br
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
       ...flags,
     ],
-    { env: environmentWithoutSecrets(), stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true },
+    {
+      // There is no flag for the place of its crash reports.
+      env: { ...environmentWithoutSecrets(), BREAKPAD_DUMP_LOCATION: crashDumps },
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      detached: true,
+    },
   );
   const exited = new Promise<number | null>((resolve) => child.once('exit', resolve));
   await once(child, 'spawn');

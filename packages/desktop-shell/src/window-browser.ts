@@ -72,7 +72,7 @@ export class WindowBrowser {
 
   static async start(folders: ShellFolders, windowClass: string): Promise<WindowBrowser> {
     writeFirstPreferences(folders.sessionData);
-    const process = await startWhenFree(folders.sessionData, [
+    const process = await startWhenFree(folders, [
       '--no-startup-window',
       '--hide-crash-restore-bubble',
       '--enable-unsafe-extension-debugging',
@@ -80,7 +80,6 @@ export class WindowBrowser {
       '--allow-file-access-from-files',
       `--class=${windowClass}`,
       `--disk-cache-dir=${folders.cache}`,
-      `--crash-dumps-dir=${folders.crashDumps}`,
       // Wayland lets no program place its windows.
       ...(globalThis.process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
     ]);
@@ -240,9 +239,9 @@ export class WindowBrowser {
 }
 
 /** A browser that lost its host a moment ago still holds the profile; a new one then hands over to it and ends. */
-async function startWhenFree(profile: string, flags: string[]): Promise<BrowserProcess> {
+async function startWhenFree({ sessionData, crashDumps }: ShellFolders, flags: string[]): Promise<BrowserProcess> {
   for (let attempt = 1; ; attempt++) {
-    const process = await startBrowser(profile, flags);
+    const process = await startBrowser(sessionData, flags, crashDumps);
     try {
       await process.pipe.browser.send('Browser.getVersion');
       return process;
@@ -250,7 +249,7 @@ async function startWhenFree(profile: string, flags: string[]): Promise<BrowserP
       await process.close();
       const code = await process.exited;
       if (code !== 0) throw new Error(`The browser does not start (${code}). Is there a display?`, { cause: error });
-      if (attempt === 10) throw new Error(`Another browser holds the profile ${profile}`, { cause: error });
+      if (attempt === 10) throw new Error(`Another browser holds the profile ${sessionData}`, { cause: error });
       await delay(500);
     }
   }

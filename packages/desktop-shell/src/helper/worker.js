@@ -36,10 +36,15 @@ globalThis.shell = {
   /** Answers the ids of the window and its tab. The empty page of the browser would leave the focus to its own bars. */
   async open(place, isHidden) {
     const data = { type: 'popup', url: place.emptyPage };
-    const { id, tabs } = isHidden
+    const { id } = isHidden
       ? await chrome.windows.create({ ...data, state: 'minimized' })
       : await withPlace(place, (bounds) => chrome.windows.create({ ...data, ...bounds, focused: true }));
-    return [id, tabs[0].id];
+    for (;;) {
+      const [tab] = await chrome.tabs.query({ windowId: id });
+      if (tab) return [id, tab.id];
+      // A busy browser gives the window its tab a little later. This fails when the window is gone.
+      await chrome.windows.get(id);
+    }
   },
 
   /** Shows a window that was opened hidden. */
