@@ -187,7 +187,8 @@ async function listFolder(
   filters: FileQuestion['filters'],
 ): Promise<{ name: string; path: string; isFolder: boolean }[]> {
   const extensions = filters.flatMap((filter) => filter.extensions.map((extension) => extension.toLowerCase()));
-  const names = (await readdir(folder)).filter((name) => !name.startsWith('.'));
+  // One that can't be read shows nothing, and the way back.
+  const names = (await readdir(folder).catch(() => [])).filter((name) => !name.startsWith('.'));
   const entries = await Promise.all(
     names.map(async (name) => {
       const path = join(folder, name);

@@ -30,5 +30,7 @@ function composeDesktopEntry({ name, id, icon, command }: ShellOptions, scheme: 
 }
 
 function quoteArgument(argument: string): string {
+  // Simple openers take quotes for a part of the name.
+  if (/^[\w@+=:,./-]+$/.test(argument)) return argument;
   return `"${argument.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
 }
