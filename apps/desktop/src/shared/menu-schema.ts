@@ -149,7 +149,6 @@ export const WINDOW_MENU: MenuSchema = {
 
 /**
  * What stands above the menus in the menu inside the windows.
- * @contract
  */
 export const ROOT_MENU = {
   newChat: {
@@ -200,7 +199,6 @@ export const ROOT_MENU = {
 
 /**
  * Only inside windows, in debug mode.
- * @contract
  */
 export const DEBUG_MENU: MenuSchema<{ type: 'separator' } | MenuActionItem> = {
   id: 'debug',
@@ -242,7 +240,6 @@ export const DEBUG_MENU: MenuSchema<{ type: 'separator' } | MenuActionItem> = {
   ],
 };
 
-/** @contract */
 export const SETTINGS_ICONS: Record<SettingsPageId, MenuIcon> = {
   app: 'ToggleRight',
   ai: 'Sparkles',
@@ -261,7 +258,6 @@ export const SETTINGS_ICONS: Record<SettingsPageId, MenuIcon> = {
 
 /**
  * The settings pages that menus offer.
- * @contract
  */
 export function getSettingsItems(): (SettingsPage & { icon: MenuIcon })[] {
   return SETTINGS_PAGES.filter(({ id }) => id !== 'server' || FEATURE_FLAGS.embeddedServer).map((page) => ({

@@ -40,7 +40,6 @@ export function DoubleEscapeProvider({ children }: { children: ReactNode }) {
   return <DoubleEscapeContext value={value}>{children}</DoubleEscapeContext>;
 }
 
-/** @contract */
 export function useDoubleEscape(): DoubleEscape {
   const value = useContext(DoubleEscapeContext);
   if (!value) throw new Error('useDoubleEscape must be used within a DoubleEscapeProvider');

@@ -94,7 +94,7 @@ export function useFocusZones(): FocusZones {
   return zones;
 }
 
-/** Makes the element of the returned ref a zone while the component is there. @contract */
+/** Makes the element of the returned ref a zone while the component is there. */
 export function useFocusZone<Element extends HTMLElement>(
   id: FocusZoneId,
   focusFirst?: () => void,

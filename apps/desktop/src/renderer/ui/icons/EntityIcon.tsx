@@ -82,7 +82,6 @@ export interface SourceIconProps {
   localEnabled?: boolean | undefined;
 }
 
-/** @contract */
 export function SourceIcon({ source, workspaceId, size, hasStatus, localEnabled }: SourceIconProps) {
   const icon = useResolvedIcon(resolveSourceIcon, source, workspaceId);
   const status = getSourceConnectionStatus(source, localEnabled);
@@ -94,7 +93,6 @@ export function SourceIcon({ source, workspaceId, size, hasStatus, localEnabled 
   );
 }
 
-/** @contract */
 export function SkillIcon({
   skill,
   workspaceId,

@@ -10,7 +10,6 @@ interface IconOwner extends Pick<Workspace, 'id'> {
 /** Images read from files, by workspace, with the address that each was read for. */
 const cache = new Map<string, { sourceUrl: string; dataUrl: string }>();
 
-/** @contract */
 export function useWorkspaceIcon(workspace: IconOwner | null | undefined): string | undefined {
   const id = workspace?.id;
   const iconUrl = workspace?.iconUrl;
@@ -27,7 +26,7 @@ export function useWorkspaceIcon(workspace: IconOwner | null | undefined): strin
   return known ?? (read?.id === id && read?.iconUrl === iconUrl ? read?.icon : undefined);
 }
 
-/** By workspace id; those without an icon are absent. @contract */
+/** By workspace id; those without an icon are absent. */
 export function useWorkspaceIcons(workspaces: readonly IconOwner[]): ReadonlyMap<string, string> {
   const [icons, setIcons] = useState(() => collect(workspaces.map((each) => [each.id, getKnownIcon(each)])));
   useEffect(() => {

@@ -193,7 +193,6 @@ export function SubMenu({ icon, label, description, disabled, children }: SubMen
   );
 }
 
-/** @contract */
 export function MenuHeading({ children }: { children: ReactNode }) {
   const { Label } = useContext(PartsContext);
   return <Label className="menu-heading">{children}</Label>;

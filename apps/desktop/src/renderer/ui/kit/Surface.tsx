@@ -59,7 +59,7 @@ export function Skeleton({ width, className }: { width?: CSSProperties['width'];
 const SKELETON_DELAY_MS = 200;
 const SKELETON_STAY_MS = 400;
 
-/** Whether to show that something loads: not before 200 ms, then for at least 400 ms, so that nothing flickers. @contract */
+/** Whether to show that something loads: not before 200 ms, then for at least 400 ms, so that nothing flickers. */
 export function useSkeleton(isLoading: boolean): boolean {
   const [isShown, setShown] = useState(false);
   const shownAt = useRef(0);

@@ -44,7 +44,7 @@ export function useModalRegistry(): ModalRegistry {
   return registry;
 }
 
-/** Registers the component as a modal while it is open. @contract */
+/** Registers the component as a modal while it is open. */
 export function useRegisterModal(isOpen: boolean, close: () => void, priority = 0): void {
   const registry = useModalRegistry();
   const [id] = useState(() => `modal-${Math.random().toString(36).slice(2)}`);

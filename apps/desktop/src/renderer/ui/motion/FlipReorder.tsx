@@ -29,7 +29,7 @@ export interface FlipReorderProps {
 /** All of them carry it, so that they can be found. */
 const ANIMATION_ID = 'flip-reorder';
 
-/** Lets rows glide to their new places. Only a class component can measure just before an update applies. @contract */
+/** Lets rows glide to their new places. Only a class component can measure just before an update applies. */
 export class FlipReorder extends Component<FlipReorderProps> {
   override getSnapshotBeforeUpdate(previous: FlipReorderProps): Snapshot | null {
     const { value, enabled, getTargets } = this.props;
@@ -89,7 +89,6 @@ export interface ReorderGroup {
 /**
  * Props of a `FlipReorder` around grouped rows. Rows that come or go start nothing. `keyAttribute` is the attribute
  * that holds a row's id.
- * @contract
  */
 export function useGroupedReorder(
   groups: readonly ReorderGroup[],

@@ -13,7 +13,7 @@ export interface PointerGradient {
   gradientStyle: CSSProperties;
 }
 
-/** A soft light on a vertical strip, such as a resize handle, that follows the pointer. @contract */
+/** A soft light on a vertical strip, such as a resize handle, that follows the pointer. */
 export function usePointerGradient(): PointerGradient {
   const ref = useRef<HTMLDivElement>(null);
   const [mouseY, setMouseY] = useState<number | null>(null);

@@ -21,7 +21,7 @@ export interface SelectionActions {
   reset(): void;
 }
 
-/** The selection of one navigator list, shared by all who call its hooks. Make it outside of components. @contract */
+/** The selection of one navigator list, shared by all who call its hooks. Make it outside of components. */
 export function createSelectionStore() {
   const selectionAtom = atom<Selection>(NO_SELECTION);
   selectionAtom.debugLabel = 'selectionAtom';

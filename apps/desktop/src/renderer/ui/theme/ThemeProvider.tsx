@@ -72,7 +72,6 @@ export function ThemeProvider({ preset, override, children }: ThemeProviderProps
   );
 }
 
-/** @contract */
 export function useTheme(): ThemeState {
   const theme = useContext(ThemeContext);
   if (!theme) throw new Error('useTheme must be used within a ThemeProvider');
