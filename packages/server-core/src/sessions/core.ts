@@ -227,7 +227,10 @@ export class SessionCore {
    */
   async writeFields(session: ManagedSession, updates: SessionMetadataUpdates): Promise<void> {
     Object.assign(session, updates);
-    if (this.isLive(session)) await updateSessionMetadata(session.workspace.rootPath, session.id, updates);
+    if (!this.isLive(session)) return;
+    // Memory has the newest transcript: to read a large one again would hold up every session.
+    if (session.messagesLoaded) await this.saveNow(session);
+    else await updateSessionMetadata(session.workspace.rootPath, session.id, updates);
   }
 
   /** Waits until everything saved so far is on disk; rejects when a write failed. */

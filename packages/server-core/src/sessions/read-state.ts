@@ -52,7 +52,15 @@ export async function markAllSessionsRead(core: SessionCore, workspaceId: string
     (session) => session.workspace.id === workspaceId && countsAsUnread(session) && !session.isProcessing,
   );
   if (unread.length === 0) return;
-  await Promise.all(unread.map((session) => core.writeFields(session, { hasUnread: false })));
+  for (const session of unread) session.hasUnread = false;
+  // One by one: each file is read for it, and others must get their turn in between.
+  const failures: unknown[] = [];
+  for (const session of unread) {
+    // By now the session may have a new answer.
+    const { hasUnread } = session;
+    await core.writeFields(session, { hasUnread }).catch((error: unknown) => failures.push(error));
+  }
+  if (failures.length > 0) throw failures[0];
   emitUnreadSummaryChanged(core);
 }
 
