@@ -58,18 +58,23 @@ function decodeObject(value: object): unknown {
 
 /** Replaces the objects right inside another; gives back the same object when none of them changes. */
 function mapObjects(value: object, map: (member: object) => unknown): unknown {
-  const changed: [string, unknown][] = [];
-  for (const [key, member] of Object.entries(value)) {
+  // Without the keys: pairs of all members would take as long as the JSON itself, and hardly any member changes.
+  const members: unknown[] = Array.isArray(value) ? value : Object.values(value);
+  let changed: unknown[] | undefined;
+  for (const [index, member] of members.entries()) {
     if (!isObject(member)) continue;
     const mapped = map(member);
-    if (mapped !== member) changed.push([key, mapped]);
+    if (mapped === member) continue;
+    changed ??= [...members];
+    changed[index] = mapped;
   }
-  if (Array.isArray(value)) return changed.length > 0 ? Object.assign([...value], Object.fromEntries(changed)) : value;
+  if (Array.isArray(value)) return changed ?? value;
   // An instance of a class could write itself in a form of its own: what travels is its members.
   const prototype: unknown = Object.getPrototypeOf(value);
   const isPlain = prototype === Object.prototype || prototype === null;
-  if (isPlain && changed.length === 0) return value;
-  return Object.fromEntries([...Object.entries(value), ...changed]);
+  if (isPlain && !changed) return value;
+  const results = changed ?? members;
+  return Object.fromEntries(Object.keys(value).map((key, index) => [key, results[index]]));
 }
 
 function isObject(value: unknown): value is object {
