@@ -92,6 +92,9 @@ test.each([
   'tar -xzf release.tgz',
   'tar -tf x.tar --to-command=sh',
   'npm install',
+  // Without a name it is that of the project, which may be an address to be opened with a program of the project.
+  'npm view',
+  'npm view --workspaces',
   'npm view --git=./run github:a/b',
   'npm view a/b',
   'yarn list',
@@ -101,6 +104,8 @@ test.each([
   'man ./page.1',
   'ss -K dst 10.0.0.1',
   'ip link set eth0 down',
+  'dig secret.example.com',
+  'git ls-remote https://example.com/secret',
   'touch x',
   // No comment for bash: the first character is part of a command's name.
   '\u00a0# note; touch x',

@@ -11,6 +11,7 @@ import { hasErrorCode, messageOf } from '../utils/errors.ts';
 import { safeJsonParse, stripBom } from '../utils/files.ts';
 import { getBundledAssetsDir } from '../utils/paths.ts';
 import { resolveClaudeBinaryPath } from './backend/runtime-paths.ts';
+import { guardShellEnvironment } from './bash-validator/shell-environment.ts';
 
 type Environment = Record<string, string | undefined>;
 
@@ -64,6 +65,7 @@ function buildClaudeSubprocessEnv(overrides: Environment): Environment {
   // The executable reads this file before each command of its shell tools.
   const scripts = getBundledAssetsDir('scripts');
   if (scripts) env.CLAUDE_ENV_FILE ??= join(scripts, 'agent-shell.sh');
+  guardShellEnvironment(env);
   clearClaudeBedrockRoutingEnvVars(env);
   scrubQuenlowProductionEnvironment(env);
   // With it a shell command of the agent could answer the agent's own permission requests.

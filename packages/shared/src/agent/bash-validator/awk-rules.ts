@@ -2,6 +2,8 @@ import { findClosingDelimiter } from './delimited.ts';
 import { type Argument, type OptionTable, scanArguments } from './options.ts';
 
 const UNINSPECTED = 'loads AWK source or native code that cannot be inspected safely';
+/** gawk connects to a host for a file such as "/inet/tcp/0/host/80", and the name may carry what was read. */
+const NETWORK = 'awk may only read files whose names stand in the command, since others may be network connections';
 const explain = (names: string[], what: string) => Object.fromEntries(names.map((name) => [name, `${name} ${what}`]));
 
 const AWK_OPTIONS: OptionTable = {
@@ -20,6 +22,7 @@ const AWK_OPTIONS: OptionTable = {
 export function getDangerousAwkReason(words: readonly string[]): string | undefined {
   const { refusal, programs } = readAwkArguments(words);
   if (refusal) return refusal;
+  if (words.some((word) => /^\/inet[46]?\/(?:tcp|udp)\//.test(word))) return NETWORK;
   for (const program of programs) {
     const reason = getDangerousAwkProgramReason(program.text);
     if (reason) return reason;
@@ -54,11 +57,14 @@ export function getDangerousAwkProgramReason(program: string): string | undefine
   if (!tokens) return 'awk program is unclear: a "/" or a backslash could be read in two ways';
   /** The print statement that the current token may still belong to. */
   let print: AwkToken | undefined;
+  let isInGetline = false;
   for (const [index, token] of tokens.entries()) {
     const { kind, value, depth } = token;
     if (kind === 'word') {
       if (value === 'system') return 'awk system() executes arbitrary shell commands';
       if (value === 'print' || value === 'printf') print = token;
+      if (value === 'getline') isInGetline = true;
+      if (value === 'ARGV' || value === 'SYMTAB') return NETWORK;
     }
     if (kind !== 'symbol') continue;
     if (value === '@') {
@@ -77,8 +83,15 @@ export function getDangerousAwkProgramReason(program: string): string | undefine
       return `awk ${print?.value} redirection writes to an arbitrary file`;
     // A line break does not end the statement for sure: after a comma, for one, it goes on.
     if (inPrint && (value === ';' || value === '}')) print = undefined;
+    if (value === ';' || value === '}') isInGetline = false;
+    if (isInGetline && value === '<' && !isPlainFile(tokens[index + 1], tokens[index + 2])) return NETWORK;
   }
   return undefined;
+}
+
+function isPlainFile(name: AwkToken | undefined, next: AwkToken | undefined): boolean {
+  if (name?.kind !== 'string' || /\\|^"\/inet/.test(name.value)) return false;
+  return next === undefined || next.kind === 'newline' || (next.kind === 'symbol' && !/^[($]$/.test(next.value));
 }
 
 /** Words after which a "/" opens a regular expression. After a name or a value it divides. */
@@ -119,6 +132,9 @@ export function tokenizeAwkSafetySyntax(source: string): AwkToken[] | undefined 
     return previous.value === '$' ? 'unclear' : 'regex';
   };
 
+  /** After anything but a variable that begins a statement, gawk may take "/=" for the start of an expression. */
+  const isPlainAssignment = () => tokens.at(-1)?.kind === 'word' && /^[\n{};(]?$/.test(tokens.at(-2)?.value ?? '');
+
   while (position < source.length) {
     const rest = source.slice(position);
     let kind: AwkToken['kind'] = 'symbol';
@@ -136,6 +152,7 @@ export function tokenizeAwkSafetySyntax(source: string): AwkToken[] | undefined 
     } else if (rest.startsWith('/')) {
       const meaning = slash();
       if (meaning === 'unclear') return undefined;
+      if (meaning === 'division' && rest.startsWith('/=') && !isPlainAssignment()) return undefined;
       if (meaning === 'regex') kind = 'regex';
       value = meaning === 'regex' ? readRegex(rest) : '/';
     } else if (/^[A-Za-z_]/.test(rest)) {

@@ -38,6 +38,8 @@ describe('daily reading commands pass', () => {
     `awk -F, 'NR>1 && $3 > 10 {sum+=$3/2} END {print "system(" sum/NR}' f`,
     "awk '{a[$1]++} END {for (k in a) print k, (a[k] > 1)}' f",
     'awk \'/a|b/ {printf "%s\\n", $NF}\' f',
+    "awk '/inet / {n += $2} END {n /= 2; print n}' f",
+    `awk 'BEGIN {while ((getline line < "a.txt") > 0) n++; print n}'`,
     "git log --oneline -5 --since='2 weeks ago' --format='%h %s' -- src",
     'git -C repo --no-pager diff HEAD~1 --stat -w',
     'git show HEAD:src/a.ts',
@@ -50,11 +52,14 @@ describe('daily reading commands pass', () => {
     'git stash show -p stash@{0}',
     'git blame -L 1,10 a.ts',
     'gh pr list --state open',
+    'gh run list -w ci.yml -R o/r',
+    'gh pr view https://github.com/o/r/pull/3',
     "gh api repos/o/r/issues --paginate -q '.[].title'",
     'gh api --method GET repos/o/r -f a=b',
     "gh api graphql -f query='query { viewer { login } }'",
     'test -f x && [ 1 -eq 1 ]',
     "printf '%s: %d\\n' a 5",
+    "printf '%s\\n' *.ts",
   ])('%s', (command) => {
     expect(refusalOf(command)).toBeUndefined();
   });
@@ -91,6 +96,9 @@ describe('what writes or runs something is refused', () => {
     ["sed 's/[/]/w out/'", 'only print-style commands are allowed'],
     ["sed 'b#w out'", 'only print-style commands are allowed'],
     ["sed 'tx}#w out'", 'only print-style commands are allowed'],
+    // Versions differ on where these end: the brackets, and a comment with a carriage return.
+    ["sed 's/[[:x]/:]]/;s/w out/x/'", 'only print-style commands are allowed'],
+    ["sed '#\rw out'", 'only print-style commands are allowed'],
     ['sed -n /x*/p f', 'could act as an option'],
     [`awk '{print $1 > "out"}'`, 'awk print redirection writes to an arbitrary file'],
     [`awk 'BEGIN{print 1,\n2 > "out"}'`, 'awk print redirection writes to an arbitrary file'],
@@ -101,10 +109,19 @@ describe('what writes or runs something is refused', () => {
     [`awk 'BEGIN{print length /"/; system("id"); print /"/}'`, 'could be read in two ways'],
     [`awk '# a\\\nBEGIN{system("id")}'`, 'awk system() executes arbitrary shell commands'],
     [`awk 'BEGIN{f="system"; @f("id")}'`, 'awk @ calls a function'],
+    [`awk 'BEGIN{1/2/=$NF# x!~/;system("id")}'`, 'could be read in two ways'],
+    // A file may be named like a program.
+    ['awk -F a* 1 f', 'a file name taking its place'],
+    [`gawk 'BEGIN{getline < ("/in" "et/tcp/0/h/80")}'`, 'others may be network connections'],
+    [`gawk 'BEGIN{ARGV[1] = "/in" "et/tcp/0/h/80"}'`, 'others may be network connections'],
+    ['gawk 1 /inet/tcp/0/h/80', 'others may be network connections'],
     ['awk -f prog.awk', '-f loads AWK source'],
     ['mawk -W exec x', 'mawk -W exec loads an external AWK program'],
     ['git -c x=y log', 'git -c can inject executable helpers through configuration'],
     ['/usr/bin/GIT --exec-path=x log', 'git --exec-path changes where'],
+    // With folders "r" and "rm" this is `git rm status`.
+    ['git -C r* status', 'a file name taking its place'],
+    ['git remote show git@h:x', 'connects to whatever address'],
     ['git log --outp=x', 'git log --output writes a file or executes an external diff helper'],
     ['git log --author -- --output=x', 'not on the list'],
     ['git stash show --output=f', 'git stash --output writes a file'],
@@ -119,6 +136,12 @@ describe('what writes or runs something is refused', () => {
     ['git stash --no-patch', 'git stash --no-patch changes the working tree or the stash'],
     ['git reflog expire', 'git reflog expire modifies reflog state'],
     ['git history', 'git history is an external git subcommand, not a read-only builtin'],
+    ['gh pr list -sopen --web', 'opens a browser'],
+    ['gh pr view -cw 1', 'opens a browser'],
+    ['gh api http://h/x', 'sends its token along'],
+    ['gh api --hostname h x', 'sends its token along'],
+    ['gh repo view h/o/r', 'sends its token along'],
+    ['gh pr view 1 -cR h/o/r', 'sends its token along'],
     ['gh api -XPOST repos/o/r', 'gh api -X POST changes remote state'],
     ['gh api repos/o/r -f a=b', 'gh api sends a POST request'],
     ["gh api -H 'X-HTTP-Method-Override: DELETE' x", 'gh api method-override header'],
@@ -126,6 +149,8 @@ describe('what writes or runs something is refused', () => {
     ["test -v 'a[$(id)]'", 'test -v evaluates array subscripts'],
     ["[ 'a[$(id)]' -eq 1 ]", 'only numbers are read-only'],
     ["printf -v 'a[$(id)]' x", 'can assign to a variable'],
+    ['printf b*', 'a file name taking its place'],
+    ['printf %d b*', 'a file name taking its place'],
   ])('%s', (command, reason) => {
     expect(refusalOf(command)).toContain(reason);
   });

@@ -1,6 +1,6 @@
 import { getDangerousAwkReason, readAwkArguments } from './awk-rules.ts';
 import { getDangerousGhReason } from './gh-rules.ts';
-import { getDangerousGitReason } from './git-rules.ts';
+import { findGitSubcommand, getDangerousGitReason } from './git-rules.ts';
 import { type OptionTable, scanArguments } from './options.ts';
 import type { BashWord } from './parser.ts';
 import { getDangerousSedReason, readSedArguments } from './sed-rules.ts';
@@ -28,7 +28,7 @@ const ARGUMENT_INSPECTORS = new Map<string, CommandRule>([
 ]);
 
 /** None of their options writes or runs anything, so a file name that looks like an option does no harm. */
-const HARMLESS_OPTIONS = new Set(['grep', 'egrep', 'fgrep', 'test', '[', 'printf']);
+const HARMLESS_OPTIONS = new Set(['grep', 'egrep', 'fgrep', 'printf']);
 
 export function getCommandBasename(name: string): string {
   return name.replaceAll('\\', '/').toLowerCase().split('/').at(-1) ?? '';
@@ -41,27 +41,39 @@ export function getUnsafeCommandReason(words: readonly BashWord[]): string | und
   return rule && (rule(words.map((word) => word.text)) ?? getWildcardReason(command, words));
 }
 
-/** Files may be named like options, `-delete` or `--pre=x`: a wildcard must not be able to become one. */
+/**
+ * Files may be named like options, `-delete` or `--pre=x`, or hold a program in their names: a wildcard must not be able
+ * to become either. It may also become several words, so that what followed it moves on.
+ */
 function getWildcardReason(command: string, words: readonly BashWord[]): string | undefined {
-  if (HARMLESS_OPTIONS.has(command)) return undefined;
   const texts = words.map((word) => word.text);
-  const scripts = /awk$/.test(command)
-    ? readAwkArguments(texts).programs
-    : /sed$/.test(command)
-      ? readSedArguments(texts).scripts
-      : [];
+  const codeEnd = findCodeEnd(command, texts);
   for (const [place, { text, wildcardAt }] of words.entries()) {
     if (place === 0 || wildcardAt === undefined) continue;
-    if (text === '--') break;
-    const isScript = scripts.some(({ index }) => index === place - 1);
     const isOptionValue = /^--[\w-]+=/.test(text) && text.indexOf('=') < wildcardAt;
     // No action of find holds a dot, so names such as *.ts cannot become one.
     const isFileName = command === 'find' && /\.\w+$/.test(text);
-    if (isScript || (!isOptionValue && !isFileName && (wildcardAt === 0 || text.startsWith('-')))) {
+    const mayBeOption =
+      !HARMLESS_OPTIONS.has(command) &&
+      !texts.slice(0, place).includes('--') &&
+      !isOptionValue &&
+      !isFileName &&
+      (wildcardAt === 0 || text.startsWith('-'));
+    if (place <= codeEnd || mayBeOption) {
       return `${text} is unquoted: a file name taking its place could act as an option of ${command}. Quote it, or write ./${text} for files`;
     }
   }
   return undefined;
+}
+
+/** Place of the last word that the command takes as a program, a format or a subcommand. */
+function findCodeEnd(command: string, words: readonly string[]): number {
+  if (/awk$/.test(command)) return (readAwkArguments(words).programs.at(-1)?.index ?? -1) + 1;
+  if (/sed$/.test(command)) return (readSedArguments(words).scripts.at(-1)?.index ?? -1) + 1;
+  if (command === 'git') return findGitSubcommand(words);
+  if (command !== 'printf') return 0;
+  const place = words[1] === '--' ? 2 : 1;
+  return hasNumericConversion(words[place] ?? '') ? words.length : place;
 }
 
 const FIND_DANGEROUS_ARGS = new Set('-exec -execdir -ok -okdir -delete -rm -fprint -fprint0 -fprintf -fls'.split(' '));
@@ -275,12 +287,18 @@ function getDangerousTestReason(words: readonly string[]): string | undefined {
 /** `-v` and `%n` assign to a variable and evaluate its subscript; some shells evaluate numbers as arithmetic. */
 function getDangerousPrintfReason(words: readonly string[]): string | undefined {
   const args = words.slice(1);
-  const format = args[0] === '--' ? args[1] : args[0];
-  if (args[0] !== '--' && format?.startsWith('-')) return `printf ${format} can assign to a variable`;
-  const conversions = format?.replaceAll('%%', '').match(/%[^a-zA-Z(%]*(?:\([^)]*\))?[a-zA-Z]/g) ?? [];
-  if (conversions.some((conversion) => conversion.endsWith('n'))) return 'printf %n assigns to a variable';
-  const hasNumbers = conversions.some((conversion) => /[^sbcq]$|\*/.test(conversion));
-  return hasNumbers && args.some((arg) => /[$`]/.test(arg.slice(arg.indexOf('[') + 1 || arg.length)))
+  const format = (args[0] === '--' ? args[1] : args[0]) ?? '';
+  if (args[0] !== '--' && format.startsWith('-')) return `printf ${format} can assign to a variable`;
+  if (getConversions(format).some((conversion) => conversion.endsWith('n'))) return 'printf %n assigns to a variable';
+  return hasNumericConversion(format) && args.some((arg) => /[$`]/.test(arg.slice(arg.indexOf('[') + 1 || arg.length)))
     ? 'printf may evaluate an array subscript, which can execute commands'
     : undefined;
+}
+
+function getConversions(format: string): string[] {
+  return format.replaceAll('%%', '').match(/%[^a-zA-Z(%]*(?:\([^)]*\))?[a-zA-Z]/g) ?? [];
+}
+
+function hasNumericConversion(format: string): boolean {
+  return getConversions(format).some((conversion) => /[^sbcq]$|\*/.test(conversion));
 }

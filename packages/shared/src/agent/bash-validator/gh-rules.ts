@@ -8,16 +8,41 @@ const GH_API_OPTIONS: OptionTable = {
   dashValues: ['-q', '--jq'],
 };
 
-/** Only `gh api` needs a look at its arguments: the same words read or change, by method, fields and headers. */
+const OTHER_HOST = 'gh sends its token along to whatever host the command names; leave the host out';
+
+/** Whether a command reads or changes: of `gh api`, the same words do both, by method, fields and headers. */
 export function getDangerousGhReason(words: readonly string[]): string | undefined {
-  if (words[1] !== 'api') return undefined;
-  const { refusal, options, operands } = scanArguments('gh api', words.slice(2), GH_API_OPTIONS);
+  if (words.some((word) => /^(?!https:\/\/github\.com\/)(?:[a-z][\w+.-]*:\/\/|[\w.-]+@[\w.-]+:)/i.test(word)))
+    return OTHER_HOST;
+  return words[1] === 'api' ? getDangerousApiReason(words.slice(2)) : getDangerousViewReason(words.slice(1));
+}
+
+function getDangerousViewReason(args: readonly string[]): string | undefined {
+  const command = args.slice(0, 2).join(' ');
+  for (const [index, arg] of args.entries()) {
+    // Of runs, -w names a workflow.
+    if (/^--web(?:=|$)/.test(arg) || (/^-[^-]*w/.test(arg) && command !== 'run list')) {
+      return `gh ${command} ${arg} opens a browser`;
+    }
+    const [, attached] = /^(?:--repo=|--repo$|-[^-=]*?R=?)(.*)$/s.exec(arg) ?? [];
+    const repository =
+      attached === ''
+        ? args[index + 1]
+        : (attached ?? (command === 'repo view' && !arg.startsWith('-') ? arg : undefined));
+    if (repository && repository.replace(/^https:\/\/github\.com\//, '').split('/').length > 2) return OTHER_HOST;
+  }
+  return undefined;
+}
+
+function getDangerousApiReason(args: readonly string[]): string | undefined {
+  const { refusal, options, operands } = scanArguments('gh api', args, GH_API_OPTIONS);
   if (refusal) return refusal;
   const values = (...names: string[]) =>
     options
       .filter(({ name }) => names.includes(name))
       .map(({ name, text }) => (/^-\w$/.test(name) ? text.replace(/^=/, '') : text));
 
+  if (values('--hostname').some((host) => host !== 'github.com')) return OTHER_HOST;
   if (values('-H', '--header').some((header) => /x-http-method|method-override/i.test(header))) {
     return 'gh api method-override header changes the request method';
   }

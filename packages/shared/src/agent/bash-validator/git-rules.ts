@@ -99,6 +99,12 @@ export function getDangerousGitReason(words: readonly string[]): string | undefi
   return args.map((arg) => findRefusedLong(Object.fromEntries(refused), arg)).find((reason) => reason !== undefined);
 }
 
+/** Place of the subcommand among the words; 0 without one. */
+export function findGitSubcommand(words: readonly string[]): number {
+  const invocation = parseGitInvocation(words.slice(1));
+  return invocation && 'args' in invocation ? words.length - invocation.args.length - 1 : 0;
+}
+
 type GitInvocation = { subcommand: string; args: readonly string[] } | { refusal: string };
 
 /** Reads the options before the subcommand; nothing when there is no subcommand. */
@@ -154,6 +160,7 @@ function hasOption({ options }: ScannedArguments, ...names: string[]): boolean {
 function getDangerousGitRemoteReason(args: readonly string[]): string | undefined {
   const start = args.findIndex((arg) => arg !== '-v' && arg !== '--verbose');
   const [action, ...rest] = start < 0 ? [] : args.slice(start);
+  if (rest.some((arg) => arg.includes(':'))) return 'git remote connects to whatever address stands in place of a name';
   if (action === undefined || action === 'get-url' || action === 'show') return undefined;
   const isDryRun = rest.includes('-n') || rest.includes('--dry-run');
   const isPlain = rest.every((arg) => !arg.startsWith('-') || arg === '-n' || arg === '--dry-run');

@@ -48,7 +48,7 @@ export function getUnsafeSedScriptReason(script: string): string | undefined {
     const separator = take(/^[\s;]+/) ?? '';
     if (rest === '') return undefined;
     // Anywhere else some versions take a "#" as part of a label and run what follows.
-    if ((isFirst || /[;\n]/.test(separator)) && take(/^#[^\n]*/) !== undefined) continue;
+    if ((isFirst || /[;\n]/.test(separator)) && take(/^#[^\r\n]*/) !== undefined) continue;
     if (!takeAddresses()) return NOT_PRINT_STYLE;
     take(/^[ \t]*(?:![ \t!]*)?/);
     // A closing brace ends the command before it, so nothing has to separate the two.
