@@ -35,10 +35,11 @@ import { useTurnNotifications } from './use-turn-notifications.ts';
 import { useWindowCloseHandler } from './use-window-close-handler.ts';
 import { WindowNavigation } from './WindowNavigation.tsx';
 import { WorkspaceSwitcher } from './WorkspaceSwitcher.tsx';
+import type { WindowLinks } from './window-links.ts';
 import { columnsAtom, focusModeAtom, isSidebarSheetOpenAtom } from './window-view.ts';
 
 /** Everything in a main window: sidebar, list and panels. Stands in `WindowRoot`. */
-export function AppShell() {
+export function AppShell({ links }: { links: WindowLinks }) {
   const store = useStore();
   const [isRestored, setRestored] = useState(false);
   useLayoutEffect(() => {
@@ -50,7 +51,7 @@ export function AppShell() {
   }, [store]);
   if (!isRestored) return null;
   return (
-    <WindowNavigation>
+    <WindowNavigation links={links}>
       <Layout />
       <SessionDialogs />
       <AddWorkspace />

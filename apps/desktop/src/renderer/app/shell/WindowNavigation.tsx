@@ -1,6 +1,5 @@
 import { useAtomValue, useSetAtom, useStore } from 'jotai';
 import { type ReactNode, useCallback, useEffect, useMemo } from 'react';
-import { bridge } from '../../ui/bridge.ts';
 import { t } from '../../ui/i18n.ts';
 import { toast } from '../../ui/toast/toast.ts';
 import { type Navigation, NavigationContext } from '../navigation/context.ts';
@@ -10,9 +9,10 @@ import { writeLayout } from '../panels/layout-query.ts';
 import { useAppShell } from '../session/shell-context.ts';
 import { navigateAtom, navigationStateAtom } from './navigate.ts';
 import { useNewSession } from './new-session.ts';
+import type { WindowLinks } from './window-links.ts';
 
 /** Lets everything in the window go somewhere, and follows links that lead into it. */
-export function WindowNavigation({ children }: { children: ReactNode }) {
+export function WindowNavigation({ links, children }: { links: WindowLinks; children: ReactNode }) {
   const isCompact = useAppShell()?.isCompactMode ?? false;
   const state = useAtomValue(navigationStateAtom);
   const setRoute = useSetAtom(navigateAtom);
@@ -34,12 +34,12 @@ export function WindowNavigation({ children }: { children: ReactNode }) {
   );
   useEffect(
     () =>
-      bridge().onDeepLinkNavigate(({ view, action, actionParams }) => {
+      links.take(({ view, action, actionParams }) => {
         if (view) navigate(view);
         else if (action && isNewSession(action)) void startSession(actionParams);
         else refuse();
       }),
-    [navigate, startSession],
+    [links, navigate, startSession],
   );
   useSavedLayout();
   const navigation = useMemo(() => ({ state, navigate }), [state, navigate]);

@@ -157,6 +157,8 @@ test('a narrow window shows the list or what is open', async () => {
   const { page } = window;
   await window.setLook({ size: { width: 480, height: 800 } });
   await button('Back to list').click();
+  // The floating one.
+  await button('New Chat').click({ trial: true });
   await button('First').click();
   await eventually(titles).toEqual(['First']);
   await button('Back to list').click();

@@ -1,6 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
-import { useNavigation } from '../navigation/context.ts';
 import type { SessionMeta } from '../session/types.ts';
 import { drawDockBadge, drawWindowsBadgeOverlay } from './badges.ts';
 import { useServerChannels } from './channels.ts';
@@ -9,20 +8,13 @@ const MAX_BODY_LENGTH = 100;
 
 export interface SessionNotificationsOptions {
   workspaceId: string | null;
-  onNavigateToSession: (sessionId: string) => void;
   enabled?: boolean | undefined;
 }
 
 /** Tells of sessions while no window has the focus, and draws the number of unread ones where the system can't. */
-export function useSessionNotifications(options: SessionNotificationsOptions) {
-  const { workspaceId, enabled = true } = options;
-  const { navigate } = useNavigation();
+export function useSessionNotifications({ workspaceId, enabled = true }: SessionNotificationsOptions) {
   const [isWindowFocused, setWindowFocused] = useState(true);
   const isSupported = useServerChannels()('notification:show');
-  const latest = useRef({ ...options, navigate });
-  useEffect(() => {
-    latest.current = { ...options, navigate };
-  });
 
   useEffect(() => {
     if (!isSupported) return;
@@ -30,10 +22,6 @@ export function useSessionNotifications(options: SessionNotificationsOptions) {
     bridge().getWindowFocusState().then(setWindowFocused).catch(fail('learn of the focus'));
     const stops = [
       bridge().onWindowFocusChange(setWindowFocused),
-      bridge().onNotificationNavigate(({ sessionId, route }) => {
-        if (route) latest.current.navigate(route);
-        else latest.current.onNavigateToSession(sessionId);
-      }),
       bridge().onBadgeDraw(({ count, iconDataUrl }) => {
         drawDockBadge(iconDataUrl, count)
           .then((icon) => bridge().setDockIconWithBadge(icon))

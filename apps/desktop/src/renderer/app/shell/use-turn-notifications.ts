@@ -1,8 +1,6 @@
 import { useStore } from 'jotai';
 import { useEffect, useRef } from 'react';
 import { bridge } from '../../ui/bridge.ts';
-import { useNavigation } from '../navigation/context.ts';
-import { routes } from '../navigation/route-table.ts';
 import { sessionAtomFamily, sessionMetaMapAtom } from '../session/atoms.ts';
 import { useAppShell } from '../session/shell-context.ts';
 import { useSessionNotifications } from './use-session-notifications.ts';
@@ -10,10 +8,8 @@ import { useSessionNotifications } from './use-session-notifications.ts';
 /** Tells of every turn that ends while the user is elsewhere. */
 export function useTurnNotifications(): void {
   const store = useStore();
-  const { navigate } = useNavigation();
   const { showSessionNotification } = useSessionNotifications({
     workspaceId: useAppShell()?.activeWorkspaceId ?? null,
-    onNavigateToSession: (sessionId) => navigate(routes.view.allSessions(sessionId)),
   });
   const show = useRef(showSessionNotification);
   useEffect(() => {
