@@ -170,7 +170,9 @@ function describeTool(
   toolInput: ToolInput | undefined,
 ): Promise<ToolDisplayMeta | undefined> {
   const { rootPath } = session.workspace;
-  return resolveToolDisplayMeta(core, toolName, toolInput, rootPath, core.ports.sources.loadAllSources(rootPath));
+  // Most calls are of no source's tools, and all sources are read from their files.
+  const sources = toolName.startsWith('mcp__') ? core.ports.sources.loadAllSources(rootPath) : [];
+  return resolveToolDisplayMeta(core, toolName, toolInput, rootPath, sources);
 }
 
 /** Tool calls of a sub-agent that has ended can get no result any more. */
