@@ -1,8 +1,8 @@
-// First, for the configuration folder is fixed when its module loads.
-import '../packages/testkit/src/vitest-setup.ts';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
+// Before the next one, for the configuration folder is fixed when its module loads.
+import { testRoot } from '../packages/testkit/src/test-home.ts';
 import { openTestWindow, type TestWindow, type WindowLook } from '../packages/testkit/src/window.ts';
 
 const usage = `Takes pictures of the window, or of one component, in a real browser over a real server.
@@ -22,6 +22,7 @@ const { values, positionals } = parseArgs({
 const [screen] = positionals;
 if (screen) await look(screen);
 else console.log(usage);
+rmSync(testRoot, { recursive: true, force: true, maxRetries: 3 });
 // Whatever a scene left open must not keep the command.
 process.exit();
 

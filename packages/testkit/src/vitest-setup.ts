@@ -1,17 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { rmSync } from 'node:fs';
 import { afterAll, vi } from 'vitest';
+import { testRoot } from './test-home.ts';
 
-// The configuration folder is fixed when its module loads, so every test file gets a home of its own first, and a
-// folder for what it leaves lying about.
-const root = mkdtempSync(join(tmpdir(), 'orvik-test-'));
-process.env.HOME = join(root, 'home');
-process.env.TMPDIR = join(root, 'tmp');
-process.env.ORVIK_CONFIG_DIR = join(root, 'home', '.orvik-agent');
-mkdirSync(process.env.HOME);
-mkdirSync(process.env.TMPDIR);
-afterAll(() => rmSync(root, { recursive: true, force: true, maxRetries: 3 }));
+afterAll(() => rmSync(testRoot, { recursive: true, force: true, maxRetries: 3 }));
 
 // A busy machine takes longer than the second that a wait has by default. `expect.poll` is set in the configuration.
 const { waitFor } = vi;
