@@ -1,6 +1,6 @@
 import { useAtom, useAtomValue, useSetAtom, useStore } from 'jotai';
 import { ArrowLeft } from 'lucide-react';
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { getSettingsItems } from '../../../shared/menu-schema.ts';
 import { hasTouchInput } from '../../chat/composer/focus-input.ts';
 import { EmptySessionScreen } from '../../chat/display/EmptySessionScreen.tsx';
@@ -87,10 +87,14 @@ function useLostFocus(): void {
   const { focusZone } = useFocusZones();
   const list = useAtomValue(listRouteAtom);
   const panel = findFocusedPanel(useAtomValue(panelStackAtom), useAtomValue(focusedPanelIdAtom));
+  const isStart = useRef(true);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when something else shows
   useEffect(() => {
-    if (hasTouchInput || document.activeElement !== document.body) return;
-    focusZone(panel?.panelType === 'sessions' ? 'chat' : 'navigator');
+    const hasSession = panel?.panelType === 'sessions';
+    const isIdle = isStart.current && !hasSession;
+    isStart.current = false;
+    if (isIdle || hasTouchInput || document.activeElement !== document.body) return;
+    focusZone(hasSession ? 'chat' : 'navigator');
   }, [list, panel?.route]);
 }
 

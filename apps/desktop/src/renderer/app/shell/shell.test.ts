@@ -57,9 +57,6 @@ const push = (...args: Parameters<TestWindow['server']['server']['wsServer']['pu
 const takeCalls = () => calls.splice(0).map(([name]) => name);
 const titles = () => window.page.locator('.detail .panel-title').allTextContents();
 
-/** A busy machine takes longer than the default. */
-const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 5000 });
-
 async function chatAbout(text: string, title: string): Promise<void> {
   await button(/^New chat/).click();
   await window.page.getByRole('heading', { name: 'What should we work on?' }).waitFor();
@@ -70,7 +67,7 @@ async function chatAbout(text: string, title: string): Promise<void> {
 
 test('a turn that ends while the user is elsewhere is announced, and so is the number of unread sessions', async () => {
   await chatAbout('One', 'First');
-  await eventually(() => calls.filter(([name]) => name === 'notify')).toHaveLength(1);
+  await expect.poll(() => calls.filter(([name]) => name === 'notify')).toHaveLength(1);
   const [session] = window.server.server.sessionManager.getSessions();
   expect(calls.find(([name]) => name === 'notify')?.slice(2)).toEqual([
     'Answer',
@@ -78,7 +75,7 @@ test('a turn that ends while the user is elsewhere is announced, and so is the n
     session?.id,
   ]);
   push('badge:draw-windows', { to: 'all' }, { count: 100 });
-  await eventually(() => calls.at(-1)).toEqual(['icon', expect.stringMatching(/^data:image\/png/)]);
+  await expect.poll(() => calls.at(-1)).toEqual(['icon', expect.stringMatching(/^data:image\/png/)]);
   takeCalls();
 });
 
@@ -86,18 +83,18 @@ test('the keys that close a window close one thing at a time, its button closes 
   const { page } = window;
   const close = async (source: 'keyboard-shortcut' | 'window-button') => {
     push('window:closeRequested', { to: 'all' }, { source });
-    await eventually(() => calls.length).toBe(1);
+    await expect.poll(() => calls.length).toBe(1);
     return takeCalls()[0];
   };
   await chatAbout('Two', 'Second');
   await button('First').click({ button: 'right' });
   await item('Open in New Panel').click();
-  await eventually(titles).toEqual(['Second', 'First']);
+  await expect.poll(titles).toEqual(['Second', 'First']);
   expect(await page.locator('.panel[data-focused=true] .panel-title').textContent()).toBe('First');
 
   // The address brings both back.
   await page.reload();
-  await eventually(titles).toEqual(['Second', 'First']);
+  await expect.poll(titles).toEqual(['Second', 'First']);
   takeCalls();
   await button('First').click({ button: 'right' });
   await item('Rename').click();
@@ -106,7 +103,7 @@ test('the keys that close a window close one thing at a time, its button closes 
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   expect(await titles()).toEqual(['Second', 'First']);
   expect(await close('keyboard-shortcut')).toBe('stay');
-  await eventually(titles).toEqual(['Second']);
+  await expect.poll(titles).toEqual(['Second']);
   expect(await close('keyboard-shortcut')).toBe('stay');
   await page.getByText('Pick up where you left off').waitFor();
   expect(await close('keyboard-shortcut')).toBe('close');
@@ -120,7 +117,7 @@ test('commands of the menu act on what had the focus', async () => {
   await button('Quenlow Menu').click();
   await item('Edit').press('ArrowRight');
   await item('Copy').press('Enter');
-  await eventually(takeCalls).toEqual(['copy']);
+  await expect.poll(takeCalls).toEqual(['copy']);
   expect(await field.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
@@ -137,7 +134,7 @@ test('an update that was dismissed is offered again only when somebody asks', as
   await newerToast.waitFor();
   expect(await newerToast.count()).toBe(1);
   await page.getByRole('button', { name: 'Close', exact: true }).last().click();
-  await eventually(() => dismissed).toBe('1.2.0');
+  await expect.poll(() => dismissed).toBe('1.2.0');
   expect(server.logs.filter((line) => line.startsWith('error'))).toEqual([]);
 });
 
@@ -146,9 +143,9 @@ test('links open views and fill in texts', async () => {
   push('deeplink:navigate', { to: 'all' }, { view: 'settings/appearance' });
   await page.locator('.detail').getByRole('heading', { name: 'Appearance' }).first().waitFor();
   await button('Close').last().click();
-  await eventually(titles).toEqual(['First']);
+  await expect.poll(titles).toEqual(['First']);
   push('deeplink:navigate', { to: 'all' }, { action: 'new-session', actionParams: { input: 'Count the boxes' } });
-  await eventually(() => page.getByRole('textbox').textContent()).toBe('Count the boxes');
+  await expect.poll(() => page.getByRole('textbox').textContent()).toBe('Count the boxes');
   push('deeplink:navigate', { to: 'all' }, { view: 'mail' });
   await page.getByText('Invalid link').waitFor();
 });
@@ -160,7 +157,7 @@ test('a narrow window shows the list or what is open', async () => {
   // The floating one.
   await button('New Chat').click({ trial: true });
   await button('First').click();
-  await eventually(titles).toEqual(['First']);
+  await expect.poll(titles).toEqual(['First']);
   await button('Back to list').click();
   await button('Quenlow Menu').click();
   await button('Settings').click();
