@@ -198,8 +198,10 @@ export function generateMessageId(): string {
 }
 
 export function messageToStored(message: Message): StoredMessage {
-  const { role, isStreaming: _streaming, isPending: _pending, ...fields } = message;
-  return { ...fields, type: role };
+  // JSON leaves out what has no value. Every message of a session is copied at each of its saves, and a copy without
+  // these fields takes several times as long.
+  const stored = { ...message, type: message.role, role: undefined, isStreaming: undefined, isPending: undefined };
+  return stored;
 }
 
 export function storedToMessage(stored: StoredMessage): Message {
