@@ -18,7 +18,7 @@ const {
 } = await startHeadlessServer();
 await end();
 const [largeFile = ''] = writeStoredSessions([createStoredSession(rootPath, 'large', 50)]);
-const { client, workspace, script, dispose } = await startHeadlessServer({ isRestart: true });
+const { server, client, workspace, script, dispose } = await startHeadlessServer({ isRestart: true });
 
 const completed = new Counter();
 client.on('session:event', (event) => {
@@ -30,6 +30,10 @@ const createSession = async () => (await client.invoke('sessions:create', worksp
 const ids = await Promise.all(Array.from({ length: SESSIONS }, createSession));
 const smallFile = getSessionFilePath(rootPath, ids[0] ?? '');
 let turnEnd: Promise<void>;
+const settle = async () => {
+  await turnEnd;
+  await server.sessionManager.flushAllSessions();
+};
 await compare(
   {
     name: 'Echo of a bare WebSocket and a plain write, flushed to the disk',
@@ -46,7 +50,7 @@ await compare(
         turnEnd = completed.expect(1);
         return send(ids[0] ?? '');
       },
-      settle: () => turnEnd,
+      settle,
     },
   ],
 );
@@ -96,22 +100,24 @@ await compare(
   },
   [
     { name: 'Its way into a window', run: () => client.invoke('sessions:getMessages', 'large') },
+    { name: 'Its mark as unread', run: () => client.invoke('sessions:command', 'large', { type: 'markUnread' }) },
     {
       name: 'Message to its session, until it is accepted',
       run: () => {
         turnEnd = completed.expect(1);
         return send('large');
       },
-      settle: () => turnEnd,
+      settle,
     },
     {
       name: 'Turn of a second with 50 tool calls in it',
       run: async () => {
         script.turns = [[...toolCalls, { type: 'complete' }]];
-        const end = completed.expect(1);
+        turnEnd = completed.expect(1);
         await send('large');
-        await end;
+        await turnEnd;
       },
+      settle,
     },
   ],
   5,
