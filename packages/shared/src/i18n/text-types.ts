@@ -1130,7 +1130,6 @@ export interface Texts {
   'settings.ai.performance': null;
   'settings.ai.performanceDesc': null;
   'settings.ai.reAuthenticate': null;
-  'settings.ai.refreshModels': null;
   'settings.ai.renameConnection': null;
   'settings.ai.rtk.description': null;
   'settings.ai.rtk.gainRefresh': null;

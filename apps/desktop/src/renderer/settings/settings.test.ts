@@ -6,12 +6,15 @@ let endpoint: ModelEndpoint;
 let window: TestWindow;
 const rest = Promise.withResolvers<void>();
 const turnId = 't';
+/** What the desktop was told. */
+const languages: unknown[] = [];
 
 beforeAll(async () => {
   endpoint = await startModelEndpoint();
   window = await openTestWindow({
     isFirstStart: true,
     language: 'zh-Hans',
+    host: { 'i18n:changeLanguage': async (language) => void languages.push(language) },
     server: {
       script: {
         miniAnswers: ['库存'],
@@ -80,6 +83,61 @@ test('another language changes every text at once', async () => {
     text: document.querySelector('.window')?.textContent ?? '',
   }));
   expect(lang).toBe('en');
+  expect(languages).toEqual(['en']);
   // The session's title and the name of the language itself stay.
   expect(text.replaceAll('库存', '').match(/[\u4e00-\u9fff]+/g)).toBeNull();
+});
+
+test('a second connection stands beside the first, and becomes the default', async () => {
+  const { page } = window;
+  await button('AI').click();
+  await button('+ Add Connection').click();
+  await button(/^Anthropic API Key/).click();
+  await button('Continue').click();
+  await button(/^Provider/).click();
+  await page.getByRole('option', { name: 'Custom endpoint' }).click();
+  await field('Base URL').fill(endpoint.url);
+  await field('API key').fill('sk-test');
+  await field('Models').fill('claude-opus-4-8, claude-sonnet-5');
+  await button('Connect').click();
+  await button('Get Started').click();
+
+  await button(/^More: .* 2$/).click();
+  await page.getByRole('menuitem', { name: 'Set as default' }).click();
+  await page.getByRole('combobox', { name: 'Connection' }).filter({ hasText: / 2$/ }).waitFor();
+  await page.getByRole('combobox', { name: 'Model' }).click();
+  await page.getByRole('option', { name: /Sonnet/ }).click();
+  const stored = async () => {
+    const list = await window.server.client.invoke('LLM_Connection:listWithStatus');
+    return list.map(({ slug, isDefault, defaultModel }) => [slug, isDefault, defaultModel]);
+  };
+  await expect.poll(stored).toEqual([
+    ['anthropic-api', false, 'claude-opus-4-8'],
+    ['anthropic-api-2', true, 'claude-sonnet-5'],
+  ]);
+});
+
+test('a workspace has a model of its own until it inherits again', async () => {
+  const { page, server } = window;
+  const model = async () => (await server.client.invoke('workspaceSettings:get', server.workspace.id))?.model;
+  const choose = async (option: string | RegExp) => {
+    await page.getByRole('combobox', { name: 'Model' }).last().click();
+    await page.getByRole('option', { name: option }).click();
+  };
+  await button(/^Test ?Using defaults$/).click();
+  await choose(/Opus/);
+  await expect.poll(model).toBe('claude-opus-4-8');
+  await choose('Inherit from app settings');
+  await expect.poll(model).toBeUndefined();
+});
+
+test('a theme colours the window when it is chosen', async () => {
+  const { page } = window;
+  const accent = () => page.evaluate(() => getComputedStyle(document.documentElement).getPropertyValue('--accent'));
+  await button('Appearance').click();
+  const before = await accent();
+  await button('Nord').click();
+  await expect.poll(accent).not.toBe(before);
+  expect(await window.server.client.invoke('theme:getColorTheme')).toBe('nord');
+  expect(window.errors).toEqual([]);
 });

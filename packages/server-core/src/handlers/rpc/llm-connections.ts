@@ -58,6 +58,8 @@ export function registerLlmConnectionsHandlers(server: RpcServer, deps: Deps): v
   const report = async (what: string, run: () => unknown): Promise<Outcome> => {
     try {
       await run();
+      // The watched file says nothing of a new key, and a default is no change of a connection.
+      server.push('LLM_Connection:changed', { to: 'all' });
       return { success: true };
     } catch (error) {
       logger.error(`Failed to ${what}:`, messageOf(error));
