@@ -2,8 +2,9 @@ import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
 import {
-  matchesBashAllowlistPattern,
+  allowsInAnyCase,
   NOT_IN_ALLOWLIST,
+  POWERSHELL_VERBS,
   parseSimpleCommand,
   validateAsPowerShellInBash,
 } from './bash-validator/read-only.ts';
@@ -251,16 +252,9 @@ function findCommandReason(
     results.push({ command, allowed: false, reason: explanation });
     return { type: 'unsafe_command', command, explanation };
   }
-  const allowed = patterns.some((pattern) => matchesInAnyCase(pattern, command));
+  const allowed = patterns.some((pattern) => allowsInAnyCase(pattern, name, command));
   results.push({ command, allowed, ...(!allowed && { reason: 'Not in read-only allowlist' }) });
   return allowed ? undefined : { type: 'unsafe_command', command, explanation: NOT_IN_ALLOWLIST };
-}
-
-function matchesInAnyCase(pattern: CompiledBashPattern, command: string): boolean {
-  if (matchesBashAllowlistPattern(pattern, command)) return true;
-  if (pattern.regex.ignoreCase) return false;
-  const regex = new RegExp(pattern.regex.source, `${pattern.regex.flags}i`);
-  return matchesBashAllowlistPattern({ ...pattern, regex }, command);
 }
 
 function findDangerousConstruct(node: SyntaxNode): PowerShellValidationReason | undefined {
@@ -288,9 +282,8 @@ function findDangerousConstruct(node: SyntaxNode): PowerShellValidationReason | 
   return undefined;
 }
 
-const VERBS = `Get|Set|New|Remove|Add|Clear|Write|Read|Out|ConvertTo|ConvertFrom|Test|Select|Where|ForEach|Sort|Group|Measure|Compare|Format|Export|Import|Start|Stop|Invoke|Enable|Disable|Register|Unregister|Update|Find|Install|Uninstall|Save|Publish|Push|Pop`;
 const POWERSHELL_SIGNS = [
-  new RegExp(`(?:^|[|;]\\s*)(?:${VERBS})-\\w`, 'i'),
+  new RegExp(`(?:^|[|;]\\s*)(?:${POWERSHELL_VERBS})-\\w`, 'i'),
   /\$\w+\s*\|/,
   /\s-(?:eq|ne|gt|lt|ge|le|like|notlike|match|notmatch|contains|notcontains|in|notin|replace|split|join)\s/i,
   /\b(?:Where|Select|ForEach|Sort|Group|Measure)-Object\b/i,

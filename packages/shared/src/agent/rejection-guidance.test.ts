@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeAll, expect, test } from 'vitest';
 import { initBashParser } from './bash-validator/parser.ts';
 import type { MergedPermissionsConfig } from './permissions-types.ts';
 import {
@@ -91,4 +91,17 @@ test.each([
   ["echo 'C:\\a' a\\b", "echo 'C:\\a' a\\b"],
 ])('rewrites Windows paths in %j', (command, expected) => {
   expect(normalizeWindowsPathsForBashParser(command)).toBe(expected);
+});
+
+const { platform } = process;
+afterEach(() => void Object.defineProperty(process, 'platform', { value: platform }));
+
+test.each([
+  ['cat C:\\Users\\me\\a.txt "C:\\My Files\\a.txt"', true],
+  // As paths were meant, all of it is the text of `echo`; bash takes the backslash as an escape and runs `id`.
+  [`echo "a\\" '" ; id ; echo "'"\\"`, false],
+])('on Windows %j may run: %s', (command, expected) => {
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  const reading = { ...rules, readOnlyBashPatterns: [{ regex: /^(?:cat|echo)\s/, source: '^' }] };
+  expect(getBashRejectionReason(command, reading) === undefined).toBe(expected);
 });

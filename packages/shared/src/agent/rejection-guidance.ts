@@ -71,19 +71,22 @@ export function getBashRejectionReason(
     };
   }
   // Whole, since bash takes some characters as words that trimming removes: "\u00a0# x; rm f" is no comment.
-  const result = validateBashCommand(forBashParser(command), rules.readOnlyBashPatterns);
-  if (!result.allowed) return describeBashReason(result.reason, rules);
+  for (const text of getBashReadings(command)) {
+    const result = validateBashCommand(text, rules.readOnlyBashPatterns);
+    if (!result.allowed) return describeBashReason(result.reason, rules);
+  }
   debug('[Mode] Read-only command:', trimmed);
   return undefined;
 }
 
-function forBashParser(command: string): string {
-  return process.platform === 'win32' ? normalizeWindowsPathsForBashParser(command) : command;
+/** On Windows also what was meant: paths keep their backslashes. Bash gets the text as it is, so that has to pass too. */
+function getBashReadings(command: string): string[] {
+  return process.platform === 'win32' ? [normalizeWindowsPathsForBashParser(command), command] : [command];
 }
 
 /** However a text reads as PowerShell, the Bash tool gives it to bash. */
 function getRejectionInBash(command: string, rules: MergedPermissionsConfig): BashRejectionReason | undefined {
-  const result = validateAsPowerShellInBash(forBashParser(command), rules.readOnlyBashPatterns);
+  const result = validateAsPowerShellInBash(command, rules.readOnlyBashPatterns);
   return result.allowed ? undefined : describeBashReason(result.reason, rules);
 }
 
@@ -234,6 +237,7 @@ function getMatcher(pattern: CompiledBashPattern): IREGEX | null {
   if (matcher === undefined) {
     try {
       matcher = new IREGEX(pattern.source.replace(/^\^/, '').replace(/\$$/, '').replaceAll('\\b', ''));
+      matcher.reset();
     } catch {
       matcher = null;
     }

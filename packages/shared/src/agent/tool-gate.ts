@@ -168,9 +168,10 @@ function judgeShellCommand(command: unknown, rules: MergedPermissionsConfig, opt
 
 /** Empty unless the command does nothing but write what a reading command prints. */
 function getShellWriteTargets(command: string, rules: MergedPermissionsConfig): readonly string[] {
-  const forBash = process.platform === 'win32' ? normalizeWindowsRedirectTargets(command) : command;
-  const bash = validateBashWriteCommand(forBash, rules.readOnlyBashPatterns);
-  if (bash.allowed) return bash.targetPaths;
+  // Bash gets the text as it is, whatever was meant on Windows: both have to be harmless.
+  const readings = process.platform === 'win32' ? [normalizeWindowsRedirectTargets(command), command] : [command];
+  const bash = readings.map((text) => validateBashWriteCommand(text, rules.readOnlyBashPatterns));
+  if (bash.every(({ allowed }) => allowed)) return bash.flatMap(({ targetPaths }) => targetPaths);
   const powerShell = validatePowerShellWriteCommand(command, rules.readOnlyBashPatterns);
   return powerShell.allowed ? powerShell.targetPaths : [];
 }

@@ -33,6 +33,7 @@ describe('daily reading commands pass', () => {
     "sed -n '1,5p' f",
     "sed -n '/x/,/y/{p;q}' f",
     "sed ':a;N;$!ba;s/\\n/ /g' f",
+    "sed ':a;/,$/{N;ba};p' f",
     "sed -E -e 's#([a-z]+)/.*#\\1#gI' -e '/^$/d' f",
     "awk '{print $1}' f",
     `awk -F, 'NR>1 && $3 > 10 {sum+=$3/2} END {print "system(" sum/NR}' f`,
@@ -99,6 +100,7 @@ describe('what writes or runs something is refused', () => {
     // Versions differ on where these end: the brackets, and a comment with a carriage return.
     ["sed 's/[[:x]/:]]/;s/w out/x/'", 'only print-style commands are allowed'],
     ["sed '#\rw out'", 'only print-style commands are allowed'],
+    ["sed 'ba}t xwout'", 'only print-style commands are allowed'],
     ['sed -n /x*/p f', 'could act as an option'],
     [`awk '{print $1 > "out"}'`, 'awk print redirection writes to an arbitrary file'],
     [`awk 'BEGIN{print 1,\n2 > "out"}'`, 'awk print redirection writes to an arbitrary file'],

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { initBashParser } from './parser.ts';
-import { parseSimpleCommand, validateBashCommand } from './read-only.ts';
+import { parseSimpleCommand, validateAsPowerShellInBash, validateBashCommand } from './read-only.ts';
 
 beforeAll(initBashParser);
 
@@ -55,4 +55,15 @@ test('gives the words of one plain command only', () => {
   for (const command of ['ls > x', 'A=1 ls', 'ls &', 'ls | head', 'echo $(id)', 'ls; ls', 'ls "']) {
     expect(parseSimpleCommand(command)).toBeUndefined();
   }
+});
+
+test.each([
+  ['GET-CONTENT -RAW a', true],
+  ['Tar -tf a.tar', true],
+  // This one runs a program.
+  ['tar -tF a.tar', false],
+])('of text written for PowerShell, bash may run %j: %s', (command, expected) => {
+  const sources = [/^Get-Content(?: -Raw)? a$/, /^tar -tf \S+$/];
+  const allowed = sources.map((regex) => ({ regex, source: regex.source }));
+  expect(validateAsPowerShellInBash(command, allowed).allowed).toBe(expected);
 });

@@ -37,11 +37,7 @@ export function validateAsPowerShellInBash(
   command: string,
   patterns: readonly CompiledBashPattern[],
 ): BashValidationResult {
-  const anyCase = patterns.map((pattern) => ({
-    ...pattern,
-    regex: new RegExp(pattern.regex.source, pattern.regex.flags.replace('i', '').concat('i')),
-  }));
-  return judge(command, { patterns: anyCase, writtenFor: 'powershell' });
+  return judge(command, { patterns, writtenFor: 'powershell' });
 }
 
 interface Rules {
@@ -131,7 +127,8 @@ function findCommandReason(command: BashSimpleCommand, rules: Rules): BashValida
   const text = words.map((word) => word.text).join(' ');
   const unsafe = getUnsafeCommandReason(words);
   if (unsafe) return { type: 'unsafe_command', command: text, explanation: unsafe };
-  if (rules.patterns.some((pattern) => allowsCommand(pattern, name?.text ?? '', text))) return undefined;
+  const allows = rules.writtenFor === 'bash' ? allowsCommand : allowsInAnyCase;
+  if (rules.patterns.some((pattern) => allows(pattern, name?.text ?? '', text))) return undefined;
   // PowerShell prints a text that stands alone; bash looks for a program of that name, and none has blanks in it.
   if (rules.writtenFor === 'powershell' && words.length === 1 && /^[^/\\]*\s[^/\\]*$/.test(text)) return undefined;
   return { type: 'unsafe_command', command: text, explanation: NOT_IN_ALLOWLIST };
@@ -199,7 +196,7 @@ export function isNetworkPath(path: string): boolean {
 /** Generic help patterns of older rule files: they would let any command through that carries a help option. */
 const LEGACY_GENERIC_HELP_PATTERNS = ['--help\\b', '-h\\b$'];
 
-export function matchesBashAllowlistPattern(pattern: CompiledBashPattern, command: string): boolean {
+function matchesBashAllowlistPattern(pattern: CompiledBashPattern, command: string): boolean {
   return !LEGACY_GENERIC_HELP_PATTERNS.includes(pattern.source) && pattern.regex.test(command);
 }
 
@@ -213,6 +210,23 @@ export function allowsCommand(pattern: CompiledBashPattern, name: string, comman
   if (/\s/.test(name)) return false;
   const match = pattern.regex.exec(command);
   return match !== null && match.index + match[0].length >= name.length;
+}
+
+/** The first halves of the names that PowerShell gives its own commands. */
+export const POWERSHELL_VERBS = `Get|Set|New|Remove|Add|Clear|Write|Read|Out|ConvertTo|ConvertFrom|Test|Select|Where|ForEach|Sort|Group|Measure|Compare|Format|Export|Import|Start|Stop|Invoke|Enable|Disable|Register|Unregister|Update|Find|Install|Uninstall|Save|Publish|Push|Pop`;
+const POWERSHELL_COMMAND = new RegExp(`^(?:${POWERSHELL_VERBS})-\\w+$`, 'i');
+
+/**
+ * PowerShell finds a command by its name in any letter case. Options are another matter: `-f` and `-F` of a program
+ * differ, only PowerShell's own commands take them in any case, too.
+ */
+export function allowsInAnyCase(pattern: CompiledBashPattern, name: string, command: string): boolean {
+  const lower = name.toLowerCase();
+  if (allowsCommand(pattern, name, command)) return true;
+  if (allowsCommand(pattern, lower, lower + command.slice(name.length))) return true;
+  if (!POWERSHELL_COMMAND.test(name)) return false;
+  const regex = new RegExp(pattern.regex.source, `${pattern.regex.flags.replace('i', '')}i`);
+  return allowsCommand({ ...pattern, regex }, name, command);
 }
 
 /** The words of a text that is one plain command: no assignment, redirection, expansion or background run. */

@@ -64,6 +64,8 @@ export function getUnsafeSedScriptReason(script: string): string | undefined {
       take(/^[btT][ \t]*\w*/) ??
       take(/^v[ \t]*[\d.]*/);
     if (command === undefined || !/^[ \t]*(?:$|[;\n}])/.test(rest)) return NOT_PRINT_STYLE;
+    // Some versions take a brace as part of the label, and go on after the next blank.
+    if (/^[:btT]/.test(command) && rest.startsWith('}') && !/^\}+[ \t]*(?:$|[;\n])/.test(rest)) return NOT_PRINT_STYLE;
   }
 
   function takeAddresses(): boolean {

@@ -62,7 +62,7 @@ function validateQuotedHeredocWrite(command: string): BashWriteValidationResult 
   // A backslash before the closing quote would carry the string on into the body.
   const isStatic =
     !/[$`\0]/.test(target) &&
-    !doubleQuoted?.includes('\\') &&
+    !doubleQuoted?.endsWith('\\') &&
     (bare === undefined || (!/['"\\*?[\]{}()!#]/.test(bare) && isPlainStart(bare)));
   if (!isStatic || target === '') return refuse('Heredoc target must be a static path');
   return { allowed: true, targetPaths: [bare === undefined ? quotedPath(target) : target] };
