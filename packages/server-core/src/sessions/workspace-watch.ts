@@ -195,7 +195,7 @@ function handleHeaderChange(core: SessionCore, session: ManagedSession, header: 
  * memory alone would take a state that is about to be saved for an edit, and undo it.
  */
 function findForeignEdits(session: ManagedSession, header: SessionHeader, inFile: ExternalMetadata): ExternalMetadata {
-  const isOwnWrite = sessionPersistenceQueue.getLastWrittenSignature(session.id) === getHeaderMetadataSignature(header);
+  const isOwnWrite = sessionPersistenceQueue.isOwnHeader(session.id, getHeaderMetadataSignature(header));
   const isSaved = !sessionPersistenceQueue.hasPending(session.id);
   const edits: ExternalMetadata = {};
   for (const field of EXTERNAL_FIELDS) {

@@ -2,7 +2,8 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { emptyTokenUsage, readSessionJsonl, writeSessionJsonl } from './jsonl.ts';
+import { getHeaderMetadataSignature } from './header-metadata.ts';
+import { emptyTokenUsage, readSessionHeader, readSessionJsonl, writeSessionJsonl } from './jsonl.ts';
 import { getSessionFilePath, getSessionPath } from './paths.ts';
 import { SessionPersistenceQueue } from './persistence-queue.ts';
 import { replaceFileRecoverably, writeTemporaryFile } from './replace-file.ts';
@@ -131,6 +132,28 @@ test('the first write of a process keeps its own values', async () => {
   other.enqueue(snapshot([], { labels: ['local'] }));
   await other.flush(ID);
   expect(existsSync(file) && stored()?.labels).toEqual(['local']);
+});
+
+test('what a write replaces is still known as its own until it has gone', async () => {
+  const { queue, snapshot, file } = setUp();
+  queue.enqueue(snapshot(['a'], { name: 'First title' }));
+  await queue.flush(ID);
+  const isOwn = () => {
+    const header = readSessionHeader(file);
+    return header && queue.isOwnHeader(ID, getHeaderMetadataSignature(header));
+  };
+  queue.enqueue(snapshot(['a'], { name: 'Better title' }));
+  const results: unknown[] = [];
+  let isWriting = true;
+  const written = queue.flush(ID).finally(() => {
+    isWriting = false;
+  });
+  while (isWriting) {
+    results.push(isOwn());
+    await new Promise(setImmediate);
+  }
+  await written;
+  expect(new Set(results)).toEqual(new Set([true]));
 });
 
 test('a failed write is reported once, to the next flush', async () => {

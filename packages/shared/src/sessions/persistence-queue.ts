@@ -33,6 +33,8 @@ interface SessionSlot {
   error?: Error | undefined;
   written?: WrittenMetadata | undefined;
   signature?: string | undefined;
+  /** Of the header that stands in the file until the running write has replaced it. */
+  replacedSignature?: string | undefined;
   removal?: 'running' | 'done' | undefined;
 }
 
@@ -139,7 +141,14 @@ export class SessionPersistenceQueue {
     return [...this.#slots.values()].filter((slot) => slot.pending).length;
   }
 
-  /** Signature of the header that this process wrote last: a file that still has it holds no foreign change. */
+  /** Whether a header that was just read is this process's own: the last one, or the one that is being replaced. */
+  isOwnHeader(sessionId: string, signature: string): boolean {
+    return this.#slotsOf(sessionId).some(
+      (slot) => slot.signature === signature || slot.replacedSignature === signature,
+    );
+  }
+
+  /** Signature of the header that this process wrote last. */
   getLastWrittenSignature(sessionId: string): string | undefined {
     return this.#slotsOf(sessionId).find((slot) => slot.signature)?.signature;
   }
@@ -224,6 +233,7 @@ async function writePending(slot: SessionSlot): Promise<void> {
     }
     // Before the file changes: whoever watches it compares the two.
     slot.signature = getHeaderMetadataSignature(header);
+    slot.replacedSignature = signature;
     slot.written = { file: getSharedMetadata(header), memory: getSharedMetadata(local) };
     await replaceFile(file, formatSessionFile(header, session.messages, folder));
     if (slot.unsaved === session) slot.unsaved = undefined;
@@ -233,6 +243,8 @@ async function writePending(slot: SessionSlot): Promise<void> {
     slot.written = written;
     console.error(`[PersistenceQueue] Failed to write session ${sessionId}:`, error);
     throw error;
+  } finally {
+    slot.replacedSignature = undefined;
   }
 }
 
