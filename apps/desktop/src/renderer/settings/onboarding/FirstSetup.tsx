@@ -1,5 +1,6 @@
 import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@orvik/shared/i18n/languages';
 import { useEffect, useState } from 'react';
+import { useWindowCloseHandler } from '../../app/shell/use-window-close-handler.ts';
 import { bridge } from '../../ui/bridge.ts';
 import { t, useT } from '../../ui/i18n.ts';
 import { toast } from '../../ui/toast/toast.ts';
@@ -12,6 +13,7 @@ import { getWizardHandlers, METHODS } from './wizard-handlers.ts';
 
 /** Fills a new window until a model is connected, or the user puts that off. */
 export function FirstSetup({ onFinish }: { onFinish: () => void }) {
+  useWindowCloseHandler();
   const [hasConnections, setHasConnections] = useState<boolean | null>(null);
   useEffect(() => {
     bridge()
