@@ -34,7 +34,9 @@ export async function compare(floor: Task, tasks: Task[], rounds = 7): Promise<v
     const isFloor = task === floor;
     if (isFloor) unit = duration;
     const ratio = isFloor ? 'floor' : `× ${(duration / unit).toPrecision(3)}`;
-    const columns = [ratio.padStart(9), format(duration), `blocks ${format(blocked)}`];
+    const columns = [ratio.padStart(9), format(duration)];
+    // Of many runs in a row the longest block says nothing.
+    if (!task.times) columns.push(`blocks ${format(blocked)}`);
     console.log(`${isFloor ? '\n' : '  '}${task.name}`.padEnd(isFloor ? 67 : 66), columns.join('  '));
   }
 }
