@@ -88,14 +88,8 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
     async (context, sessionId, message, attachments, storedAttachments, options) => {
       if (typeof message !== 'string') throw new Error('Message text is required');
       const checked = sendOptionsSchema.parse(options ?? undefined);
-      const { clientId } = context;
       const acknowledged = Promise.withResolvers<string>();
-      let isAcknowledged = false;
-      const acknowledge = (messageId: string) => {
-        isAcknowledged = true;
-        acknowledged.resolve(messageId);
-      };
-      // Answered when the message is on disk; the turn goes on without the caller.
+      // Answered when the message is on disk; the turn goes on without the caller, and every window hears how it ends.
       sessionManager
         .sendMessage(
           sessionId,
@@ -105,19 +99,12 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
           checked,
           undefined,
           false,
-          acknowledge,
-          { callerClientId: clientId },
+          acknowledged.resolve,
+          { callerClientId: context.clientId },
         )
         .then(
           () => acknowledged.reject(new Error('sendMessage completed without persisting a user message')),
-          (error: unknown) => {
-            acknowledged.reject(error);
-            if (!isAcknowledged) return;
-            logger.error('Error in sendMessage:', error);
-            const text = error instanceof Error ? error.message : 'Unknown error';
-            server.push('session:event', { to: 'client', clientId }, { type: 'error', sessionId, error: text });
-            server.push('session:event', { to: 'client', clientId }, { type: 'complete', sessionId });
-          },
+          acknowledged.reject,
         );
       return { accepted: true as const, messageId: await acknowledged.promise };
     },
