@@ -1,4 +1,5 @@
 import type { CreateSessionOptions, Session, SessionCommand } from '@orvik/shared/protocol/session-records';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { bridge } from '../../ui/bridge.ts';
 import { toast } from '../../ui/toast/toast.ts';
 import { sessionAtomFamily, sessionOptionsAtom } from '../session/atoms.ts';
@@ -69,6 +70,21 @@ export async function changeSessionOptions(
   }
 }
 
+/** Shows the choice at once: another one, made before the server has answered, adds to it. */
+export async function changeLabels(store: Store, sessionId: string, labels: string[]): Promise<void> {
+  const before = store.get(sessionAtomFamily(sessionId));
+  if (before) storeSession(store.get, store.set, { ...before, labels });
+  try {
+    await bridge().sessionCommand(sessionId, { type: 'setLabels', labels });
+  } catch (error) {
+    const session = store.get(sessionAtomFamily(sessionId));
+    if (before && session?.labels === labels) {
+      storeSession(store.get, store.set, { ...session, labels: before.labels });
+    }
+    showFailure(error);
+  }
+}
+
 /** The window's copy changes with the event that follows. */
 export async function runSessionCommand(sessionId: string, command: SessionCommand): Promise<void> {
   try {
@@ -90,5 +106,5 @@ export function viewSession({ store, workspaceId }: WindowState, sessionId: stri
 }
 
 function showFailure(error: unknown): void {
-  toast.error(error instanceof Error ? error.message : String(error));
+  toast.error(messageOf(error));
 }

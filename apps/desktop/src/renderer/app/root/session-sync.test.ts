@@ -9,6 +9,7 @@ import { type HeadlessServer, startHeadlessServer } from '@orvik/testkit/headles
 import { createStore } from 'jotai';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { replaceBridge } from '../../ui/bridge.ts';
+import { toast } from '../../ui/toast/toast.ts';
 import {
   loadedSessionIdsAtom,
   permissionRequestsAtomFamily,
@@ -16,7 +17,7 @@ import {
   sessionMetaMapAtom,
 } from '../session/atoms.ts';
 import { loadSessionMessages } from '../session/load-messages.ts';
-import { createSession, sendMessage } from './session-actions.ts';
+import { changeLabels, createSession, sendMessage } from './session-actions.ts';
 import { startSessionSync } from './session-sync.ts';
 
 /** How long the server remembers a lost client, in milliseconds. */
@@ -197,6 +198,17 @@ test('a window follows what happens to sessions elsewhere', async () => {
   await server.client.invoke('sessions:delete', other.id);
   await expect.poll(() => store.get(sessionMetaMapAtom).has(other.id)).toBe(false);
   expect(await loadSessionMessages(store.get, store.set, other.id)).toBeNull();
+});
+
+test('labels chosen one after the other add up, and a refused choice is taken back', async () => {
+  vi.spyOn(toast, 'error').mockImplementation(() => '');
+  const add = (label: string) => changeLabels(store, sessionId, [...(held()?.labels ?? []), label]);
+  await Promise.all([add('bug'), add('urgent')]);
+  expect((await serverSession())?.labels).toEqual(['bug', 'urgent']);
+  await expect.poll(() => held()?.labels).toEqual(['bug', 'urgent']);
+  client.destroy();
+  await add('late');
+  expect(held()?.labels).toEqual(['bug', 'urgent']);
 });
 
 test('a question of the agent comes again to a window that loads its session, and goes with the answer', async () => {

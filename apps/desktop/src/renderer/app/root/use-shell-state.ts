@@ -8,7 +8,13 @@ import { bridge } from '../../ui/bridge.ts';
 import { useIsNarrow } from '../../ui/media.ts';
 import { sessionOptionsAtom } from '../session/atoms.ts';
 import type { AppShellState } from '../session/shell-context.ts';
-import { changeSessionOptions, createSession, runSessionCommand, sendMessage } from './session-actions.ts';
+import {
+  changeLabels,
+  changeSessionOptions,
+  createSession,
+  runSessionCommand,
+  sendMessage,
+} from './session-actions.ts';
 import { useServerValue } from './use-server-value.ts';
 import type { WindowState } from './window-state.ts';
 
@@ -45,7 +51,7 @@ export function useShellState({ store, workspaceId }: WindowState, openers: Open
     () => ({
       onSessionOptionsChange: (id, change) => void changeSessionOptions(store, id, change),
       onSessionStatusChange: (id, state) => void runSessionCommand(id, { type: 'setSessionStatus', state }),
-      onSessionLabelsChange: (id, next) => void runSessionCommand(id, { type: 'setLabels', labels: next }),
+      onSessionLabelsChange: (id, next) => void changeLabels(store, id, next),
       onCreateSession: (id, options) => createSession(store, id, options),
       onSendMessage: (id, text, message) => sendMessage(store, id, text, message),
     }),
