@@ -1,5 +1,6 @@
 import type { ShellHost } from '@orvik/desktop-shell/shell-host';
 import { t } from '@orvik/shared/i18n/t';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { mainLog } from './logger.ts';
 import type { WindowManager } from './window-manager.ts';
 import { saveWindowState } from './window-state.ts';
@@ -57,7 +58,7 @@ export class ApplicationEnd {
   /** Tells why the application can't start, and ends what had started. */
   async fail(error: unknown): Promise<void> {
     mainLog.error('Failed to initialize app:', error);
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     await this.#shell.showErrorBox(t('start.failedTitle'), message);
     this.#end ??= this.#finish(1);
     await this.#end;

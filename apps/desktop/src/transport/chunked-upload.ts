@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { RPC_CHANNELS } from '@orvik/shared/protocol/channels';
 import type { RpcClient } from '@orvik/shared/protocol/rpc';
 import { createLogger } from '@orvik/shared/utils/debug';
+import { messageOf } from '@orvik/shared/utils/errors';
 
 const CHUNK_SIZE = 2 * 1024 * 1024;
 const MAX_CHUNK_RETRIES = 3;
@@ -81,7 +82,7 @@ async function sendChunk(
       await client.invoke(RPC_CHANNELS.transfer.CHUNK, { transferId, index, data });
       return;
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = messageOf(error);
       const chunk = `Chunk ${index + 1}/${chunkCount} failed`;
       if (attempt === MAX_CHUNK_RETRIES) throw new Error(`${chunk} after ${attempt} attempts: ${reason}`);
       log.warn(`${chunk} (attempt ${attempt}/${MAX_CHUNK_RETRIES}): ${reason}. Retrying in ${CHUNK_RETRY_DELAY}ms...`);

@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { useCallback, useEffect, useState } from 'react';
 import { t } from '../ui/i18n.ts';
 import { toast } from '../ui/toast/toast.ts';
@@ -46,6 +47,6 @@ export function useSetting<Value>(setting: Setting<Value>, name: string): [Value
 
 export function reportFailedSave(setting: string, error: unknown): void {
   console.error(`Failed to save the setting "${setting}":`, error);
-  const description = error instanceof Error ? error.message : String(error);
+  const description = messageOf(error);
   toast.error(t('toast.failedToSaveSetting', { setting }), { description });
 }

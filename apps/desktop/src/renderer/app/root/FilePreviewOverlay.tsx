@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { useEffect, useState } from 'react';
 import { PreviewOverlay } from '../../markdown/overlays/PreviewOverlay.tsx';
 import { DocumentOverlay } from '../../markdown/viewers/DocumentOverlay.tsx';
@@ -41,7 +42,7 @@ function ImageOverlay({ filePath, onClose }: { filePath: string; onClose: () => 
       .readFileDataUrl(filePath)
       .then(
         (url) => isCurrent && setImage({ url }),
-        (error: unknown) => isCurrent && setImage({ error: error instanceof Error ? error.message : String(error) }),
+        (error: unknown) => isCurrent && setImage({ error: messageOf(error) }),
       );
     return () => {
       isCurrent = false;

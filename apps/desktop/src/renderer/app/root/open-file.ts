@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { getFilePreviewType } from '../../markdown/file-types.ts';
 import { bridge } from '../../ui/bridge.ts';
 import { t } from '../../ui/i18n.ts';
@@ -46,8 +47,4 @@ export async function revealFile(path: string, fileManager: string): Promise<voi
 
 function isAbsolute(path: string): boolean {
   return /^(?:[/~\\]|[A-Za-z]:[/\\]|file:)/.test(path);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { loadedSessionIdsAtom, sessionAtomFamily, sessionMetaMapAtom } from '../session/atoms.ts';
 import { loadSessionMessages } from '../session/load-messages.ts';
 import { refreshSessionList } from './session-list.ts';
@@ -62,6 +63,6 @@ async function tryRefresh({ store }: WindowState, sessionId: string): Promise<st
     const session = await loadSessionMessages(store.get, store.set, sessionId);
     return session ? 'refreshed' : 'unknown to the server';
   } catch (error) {
-    return error instanceof Error ? error.message : String(error);
+    return messageOf(error);
   }
 }

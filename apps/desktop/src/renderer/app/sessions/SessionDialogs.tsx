@@ -3,11 +3,11 @@ import { useState } from 'react';
 import { useT } from '../../ui/i18n.ts';
 import { ConfirmDialog } from '../../ui/kit/Dialog.tsx';
 import { runSessionCommand } from '../root/session-actions.ts';
+import { getSessionTitle } from '../session/title.ts';
 import type { SessionMeta } from '../session/types.ts';
 import { RenameDialog } from './RenameDialog.tsx';
 import { useSessionActions } from './session-actions.ts';
 import { sessionDialogAtom } from './session-dialogs.ts';
-import { getSessionTitle } from './title.ts';
 
 /** The questions that session menus ask. One in each window. */
 export function SessionDialogs() {

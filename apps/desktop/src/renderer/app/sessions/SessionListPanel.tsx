@@ -12,6 +12,7 @@ import { FlipReorder, useGroupedReorder } from '../../ui/motion/FlipReorder.tsx'
 import { findItemId, useListNavigation } from '../lists/use-list-navigation.ts';
 import type { SessionFilter } from '../navigation/types.ts';
 import { sessionMetaMapAtom } from '../session/atoms.ts';
+import { startSessionSwitch } from '../session/switch-timing.ts';
 import { FilterMenu } from './FilterMenu.tsx';
 import { countFilters } from './filter-rows.ts';
 import { GroupedList } from './GroupedList.tsx';
@@ -19,7 +20,6 @@ import { sessionListFiltersAtom, sessionSelection } from './list-state.ts';
 import { SESSION_MENU_CLASS, SessionMenuItems } from './SessionMenu.tsx';
 import { SessionRow } from './SessionRow.tsx';
 import { SessionSearchHeader } from './SessionSearchHeader.tsx';
-import { startSessionSwitch } from './switch-timing.ts';
 import { useNow } from './use-now.ts';
 import { useFilteredSessions, useSearchResults, useSessionPage } from './use-session-list.ts';
 

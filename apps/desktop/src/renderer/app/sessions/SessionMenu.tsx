@@ -41,6 +41,7 @@ import { useNavigation } from '../navigation/context.ts';
 import { buildRoute } from '../navigation/routes.ts';
 import { runSessionCommand } from '../root/session-actions.ts';
 import { useAppShell } from '../session/shell-context.ts';
+import { getSessionTitle } from '../session/title.ts';
 import type { SessionMeta } from '../session/types.ts';
 import { getSessionStatus } from './filter.ts';
 import {
@@ -55,7 +56,6 @@ import {
   useSessionActions,
 } from './session-actions.ts';
 import { sessionDialogAtom } from './session-dialogs.ts';
-import { getSessionTitle } from './title.ts';
 
 /** For the menu around the items: all of them are in view where the window has room. */
 export const SESSION_MENU_CLASS = 'max-h-(--radix-popper-available-height)';

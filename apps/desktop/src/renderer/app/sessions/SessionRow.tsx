@@ -5,6 +5,7 @@ import { Menu } from '../../ui/kit/Menu.tsx';
 import { useIsNarrow } from '../../ui/media.ts';
 import { StatusChangeButton } from '../labels/StatusChangeButton.tsx';
 import type { RowProps } from '../lists/use-list-navigation.ts';
+import { getSessionPreview, getSessionTitle } from '../session/title.ts';
 import type { SessionMeta } from '../session/types.ts';
 import { formatCompactTime } from './compact-time.ts';
 import { getSessionTime } from './grouping.ts';
@@ -12,7 +13,6 @@ import { highlightMatch } from './highlight.tsx';
 import { type RunState, useRunState } from './run-state.ts';
 import { SESSION_MENU_CLASS, SessionMenuItems, SessionMenuSheet } from './SessionMenu.tsx';
 import { useSessionActions } from './session-actions.ts';
-import { getSessionPreview, getSessionTitle } from './title.ts';
 
 const RUN_STATE_TONES: Readonly<Record<RunState, string>> = {
   needsYou: 'tone-info',

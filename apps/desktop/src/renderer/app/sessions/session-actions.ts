@@ -1,4 +1,5 @@
 import type { SessionCommand } from '@orvik/shared/protocol/session-records';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { z } from 'zod';
 import { bridge } from '../../ui/bridge.ts';
 import { t } from '../../ui/i18n.ts';
@@ -19,7 +20,7 @@ const ACTIONS = {
       await bridge().deleteSession(sessionId);
       return true;
     } catch (error) {
-      toast.error(t('toast.failedToDeleteSession'), { description: describe(error) });
+      toast.error(t('toast.failedToDeleteSession'), { description: messageOf(error) });
       return false;
     }
   },
@@ -39,7 +40,7 @@ async function ask(sessionId: string, command: SessionCommand, failure: string):
     if (answer.success !== false) return answer;
     toast.error(failure, { description: answer.error });
   } catch (error) {
-    toast.error(failure, { description: describe(error) });
+    toast.error(failure, { description: messageOf(error) });
   }
   return null;
 }
@@ -83,10 +84,6 @@ export async function copy(text: string, doneKey: 'toast.linkCopied' | 'toast.pa
     await navigator.clipboard.writeText(text);
     toast.success(t(doneKey));
   } catch (error) {
-    toast.error(t('toast.copyFailed'), { description: describe(error) });
+    toast.error(t('toast.copyFailed'), { description: messageOf(error) });
   }
-}
-
-function describe(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

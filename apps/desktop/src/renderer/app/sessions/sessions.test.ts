@@ -2,11 +2,11 @@ import { setupI18n } from '@orvik/shared/i18n/setupI18n';
 import type { LabelNode } from '@orvik/shared/labels/types';
 import { beforeAll, expect, test } from 'vitest';
 import type { SessionFilter } from '../navigation/types.ts';
+import { getSessionPreview, getSessionTitle, type TitledSession } from '../session/title.ts';
 import type { SessionMeta } from '../session/types.ts';
 import { formatCompactTime } from './compact-time.ts';
 import { matchesSessionFilter, type SessionFilterOptions } from './filter.ts';
 import { groupPage, paginateWithCollapsedGroups, sortSessions } from './grouping.ts';
-import { getSessionPreview, getSessionTitle, type TitledSession } from './title.ts';
 
 beforeAll(async () => {
   await setupI18n().changeLanguage('en');

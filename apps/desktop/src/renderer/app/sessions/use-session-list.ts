@@ -5,12 +5,12 @@ import { useViews } from '../lists/use-views.ts';
 import type { SessionFilter } from '../navigation/types.ts';
 import { sessionMetaMapAtom } from '../session/atoms.ts';
 import { useAppShell } from '../session/shell-context.ts';
+import { getSessionTitle } from '../session/title.ts';
 import type { SessionMeta } from '../session/types.ts';
 import { createSessionMatcher } from './filter.ts';
 import type { ListGroup } from './GroupedList.tsx';
 import { groupPage, paginateWithCollapsedGroups, sortSessions } from './grouping.ts';
 import { collapsedGroupsAtom, groupingModeAtom, sessionListFiltersAtom } from './list-state.ts';
-import { getSessionTitle } from './title.ts';
 import { MAX_RESULTS, useSessionSearch } from './use-session-search.ts';
 
 /** More than a window shows; the next ones come when the end of the list does. */

@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { Folder, Square } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { getNextPermissionMode } from '../../app/session/permission-cycle.ts';
@@ -90,7 +91,7 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
   const runCommand = (command: Parameters<ReturnType<typeof bridge>['sessionCommand']>[1]) => {
     bridge()
       .sessionCommand(sessionId, command)
-      .catch((error) => toast.error(error instanceof Error ? error.message : String(error)));
+      .catch((error) => toast.error(messageOf(error)));
   };
   const directory = useWorkingDirectory({
     workingDirectory,

@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { useAtomValue } from 'jotai';
 import { Check, LoaderCircle } from 'lucide-react';
 import { type ReactElement, useContext, useMemo, useState } from 'react';
@@ -78,7 +79,7 @@ function EditForm(props: Omit<EditPopoverProps, 'trigger'> & { onClose: () => vo
       }
     } catch (error) {
       setText(text);
-      const description = error instanceof Error ? error.message : String(error);
+      const description = messageOf(error);
       toast.error(t('toast.cannotSendRightNow'), { description });
     }
   };

@@ -1,4 +1,5 @@
 import type { DirectoryListing } from '@orvik/shared/protocol/areas/files';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { CornerLeftUp, Folder } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
@@ -35,7 +36,7 @@ export function ServerFolderDialog({ open, initialPath, onCancel, onChoose }: Se
           setListing(found);
           setError('');
         },
-        (reason: unknown) => isCurrent && setError(reason instanceof Error ? reason.message : String(reason)),
+        (reason: unknown) => isCurrent && setError(messageOf(reason)),
       );
     return () => {
       isCurrent = false;

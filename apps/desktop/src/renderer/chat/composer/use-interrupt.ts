@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { useContext } from 'react';
 import { NavigationContext } from '../../app/navigation/context.ts';
 import { bridge } from '../../ui/bridge.ts';
@@ -20,7 +21,7 @@ export function useInterrupt(sessionId: string, isProcessing: boolean): Interrup
   const stop = () => {
     bridge()
       .cancelProcessing(sessionId)
-      .catch((error) => toast.error(error instanceof Error ? error.message : String(error)));
+      .catch((error) => toast.error(messageOf(error)));
   };
   useActionHandler('chat.interrupt', () => handleEscapePress() && stop(), { enabled: () => isProcessing && isFocused });
   return { stop, isPending: showEscapeOverlay && isProcessing && isFocused };

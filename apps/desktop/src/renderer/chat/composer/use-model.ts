@@ -1,6 +1,7 @@
 import { isSessionConnectionUnavailable, type LlmConnectionWithStatus } from '@orvik/shared/config/llm-connections';
 import { DEFAULT_THINKING_LEVEL } from '@orvik/shared/config/thinking-levels';
 import type { WorkspaceSettings } from '@orvik/shared/protocol/areas/workspaces';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { useEffect, useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { toast } from '../../ui/toast/toast.ts';
@@ -51,7 +52,7 @@ export function useSessionModel(
       }
       await bridge().setSessionModel(id, workspaceId, modelId, connectionSlug);
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : String(error));
+      toast.error(messageOf(error));
     }
   };
   return {

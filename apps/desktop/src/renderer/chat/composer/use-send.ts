@@ -1,4 +1,5 @@
 import { findMentionTokens } from '@orvik/shared/agent/mentions';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { useRef, useState } from 'react';
 import type { MessageExtras } from '../../app/session/shell-context.ts';
 import { t } from '../../ui/i18n.ts';
@@ -47,7 +48,7 @@ export function useSend({ sessionId, draft: access, mentionables, onSubmit }: Se
       await onSubmit(text, await ready);
     } catch (error) {
       access.restore(draft);
-      const description = error instanceof Error ? error.message : String(error);
+      const description = messageOf(error);
       toast.error(t('toast.cannotSendRightNow'), { description });
     }
   };

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { useAppShell } from '../../app/session/shell-context.ts';
+import { getSessionTitle } from '../../app/session/title.ts';
 import type { WindowSession } from '../../app/session/types.ts';
-import { getSessionTitle } from '../../app/sessions/title.ts';
 import { useT } from '../../ui/i18n.ts';
 import { PanelHeader } from './PanelHeader.tsx';
 import { SessionInfoPopover } from './SessionInfoPopover.tsx';

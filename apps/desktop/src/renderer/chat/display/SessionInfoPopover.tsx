@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { PanelRight } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useAppShell } from '../../app/session/shell-context.ts';
@@ -56,7 +57,7 @@ function SessionInfo({ session: { id, name = '' } }: { session: WindowSession })
     try {
       await bridge().sessionCommand(id, { type: 'rename', name: newName });
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : String(error));
+      toast.error(messageOf(error));
     }
   });
   useEffect(() => {

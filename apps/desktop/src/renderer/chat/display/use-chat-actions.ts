@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import type { FileAttachment } from '@orvik/shared/utils/files';
 import { useStore } from 'jotai';
 import { useContext, useMemo } from 'react';
@@ -133,8 +134,4 @@ async function sendResponse({ data }: Interaction, response: InteractionResponse
 
 function showError(error: unknown): void {
   toast.error(messageOf(error));
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { useAtomValue, useStore } from 'jotai';
 import { useCallback, useEffect, useState } from 'react';
 import { loadedSessionIdsAtom, sessionAtomFamily, sessionMetaMapAtom } from '../../app/session/atoms.ts';
@@ -49,8 +50,4 @@ export function useLoadedSession(sessionId: string): LoadedSession {
       : null;
   const state = getSessionLoadState({ session, sessionMeta, messagesLoaded, loadError });
   return { session, state, isGone: failure?.sessionId === sessionId && failure.error === null, retry };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

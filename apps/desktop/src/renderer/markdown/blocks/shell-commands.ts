@@ -15,10 +15,7 @@ export function extractShellCommands(body: string, language: string | undefined)
   return written.every((line) => PROMPT.test(line)) ? readPrompts(lines) : lines.join('\n').trim();
 }
 
-/**
- * The commands of a text from elsewhere: one whole fence, or what begins with a prompt.
- * @contract
- */
+/** The commands of a text from elsewhere: one whole fence, or what begins with a prompt. */
 export function extractShellCommandsFromText(text: string): string | undefined {
   const unified = text.replaceAll('\r\n', '\n');
   const fence = /^\s*```([\w-]*)[ \t]*\n([\s\S]*)\n\s*```\s*$/.exec(unified);

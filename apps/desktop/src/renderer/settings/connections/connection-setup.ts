@@ -1,5 +1,6 @@
 import { isLoopbackBaseUrl } from '@orvik/shared/config/llm-connections';
 import type { RequestResult } from '@orvik/shared/protocol/channel-types';
+import { messageOf } from '@orvik/shared/utils/errors';
 import type { DesktopApi } from '../../../shared/desktop-api.ts';
 import {
   buildSetupPayload,
@@ -357,8 +358,4 @@ export class ConnectionSetup {
     this.#state = { ...this.#state, ...change };
     for (const listener of this.#listeners) listener();
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

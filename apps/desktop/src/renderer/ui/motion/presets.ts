@@ -8,7 +8,6 @@ export const SPRING_PRESETS = {
 
 export type SpringPreset = (typeof SPRING_PRESETS)[keyof typeof SPRING_PRESETS];
 
-/** @contract */
 export const TWEEN = { type: 'tween', duration: 0.16, ease: [0.16, 1, 0.3, 1] } as const;
 
 /** The preset for an animation of the browser's own. */
