@@ -156,15 +156,18 @@ async function askInPage(parent: BrowserWindow, question: FileQuestion): Promise
         choose: saveName === undefined ? t('fileDialog.choose') : t('common.save'),
       },
     });
-    const { folder: next, paths, name } = readAnswer(answer);
-    if (next !== undefined) folder = existingFolder(resolve(folder, next));
-    else if (paths) return paths;
+    const { folder: next, isChosen, paths, name } = readAnswer(answer);
+    if (next !== undefined) {
+      const typed = resolve(folder, next);
+      folder = existingFolder(typed);
+      if (isChosen && folder === typed) return [folder];
+    } else if (paths) return paths;
     else if (name === undefined) return [];
     else if (await mayWrite(parent, join(folder, basename(name)))) return [join(folder, basename(name))];
   }
 }
 
-function readAnswer(answer: unknown): { folder?: string; paths?: string[]; name?: string } {
+function readAnswer(answer: unknown): { folder?: string; isChosen?: boolean; paths?: string[]; name?: string } {
   // The shell's own script in the page gave it; nothing when the dialog was dismissed.
   return typeof answer === 'object' && answer !== null ? answer : {};
 }

@@ -243,6 +243,22 @@ it('asks in the page where the desktop has no dialogs', async () => {
   expect(await saved).toBe(join(start, 'page.pdf'));
 });
 
+it('takes the folder that was typed into its own dialog', async () => {
+  const window = await open('');
+  const start = join(folder, 'typed');
+  for (const name of ['a', 'ab']) mkdirSync(join(start, name), { recursive: true });
+  const path = process.env.PATH;
+  vi.stubEnv('PATH', '');
+  const chosen = shell.showOpenDialog(window, { defaultPath: join(start, 'a'), properties: ['openDirectory'] });
+  vi.stubEnv('PATH', path);
+  await settle(window);
+  // Back to the field over "Cancel" and the way up.
+  for (const keys of ['shift+Tab', 'shift+Tab', 'shift+Tab', 'End', 'b', 'Tab', 'Tab', 'Tab', 'Return']) {
+    await display.press(keys);
+  }
+  expect(await chosen).toEqual({ canceled: false, filePaths: [join(start, 'ab')] });
+});
+
 /** Waits until a dialog is open and drawn. */
 async function settle(window: ShellWindow): Promise<void> {
   await vi.waitFor(async () => expect(await window.evaluate('document.activeElement.localName')).toBe('div'));

@@ -12,7 +12,8 @@ function showMessageBox({ type, buttons, defaultId, cancelId, title, message, de
 }
 
 /**
- * Shows one folder. Answers what the user did: `{ folder }` to go there, `{ paths }` when something was chosen, or null.
+ * Shows one folder. Answers what the user did: `{ folder }` to go there, with `isChosen` to take it if it exists,
+ * `{ paths }` when something was chosen, or null.
  * `saveName` is the suggested name when a file is to be saved.
  */
 function showFolder({ title, path, parent, entries, wantsFolder, several, saveName, texts }) {
@@ -52,7 +53,7 @@ function showFolder({ title, path, parent, entries, wantsFolder, several, saveNa
     buttonRow([texts.cancel, texts.choose], 1, (index) => {
       if (index === 0) return close(null);
       if (saveName !== undefined) return nameField.value && close({ name: nameField.value });
-      if (wantsFolder) return close({ paths: [path] });
+      if (wantsFolder) return close(place.value === path ? { paths: [path] } : { folder: place.value, isChosen: true });
       if (chosen.size > 0) close({ paths: [...chosen] });
     }),
   );
@@ -108,32 +109,40 @@ function openDialog(dismissed) {
 
 function styles() {
   const sheet = new CSSStyleSheet();
+  // The colours and letters of the page, where it has them.
   sheet.replaceSync(`
-    :host { all: initial; }
+    :host { all: initial; color-scheme: inherit; }
     dialog {
-      box-sizing: border-box; width: min(30rem, 90vw); padding: 1.25rem; border: 1px solid #8884; border-radius: 0.75rem;
-      font: 0.875rem / 1.45 system-ui, sans-serif; color: CanvasText; background: Canvas;
-      box-shadow: 0 1rem 3rem #0006; overflow-wrap: anywhere;
+      --line: var(--border-strong, #8886);
+      box-sizing: border-box; width: min(30rem, 90vw); padding: 1rem; border: 0; border-radius: 12px;
+      font: 13px / 20px var(--font-sans, system-ui, sans-serif); color: var(--text, CanvasText);
+      background: var(--surface-floating, Canvas); box-shadow: var(--shadow-dialog, 0 1rem 3rem #0006);
+      overflow-wrap: anywhere;
     }
-    dialog::backdrop { background: #0005; }
-    h2 { margin: 0 0 0.5rem; font-size: 1rem; }
+    dialog::backdrop { background: var(--scrim, #0005); }
+    h2 { margin: 0 0 0.75rem; font: inherit; font-weight: 600; }
     p { margin: 0 0 0.5rem; white-space: pre-wrap; }
-    .detail { opacity: 0.75; }
+    .detail { color: var(--text-secondary, GrayText); }
     .buttons { display: flex; justify-content: flex-end; flex-wrap: wrap; gap: 0.5rem; margin-top: 1rem; }
     button {
-      padding: 0.4rem 0.9rem; border: 1px solid #8886; border-radius: 0.5rem; font: inherit; color: inherit;
-      background: #8882;
+      padding: 3px 11px; border: 1px solid var(--line); border-radius: 6px; font: inherit; font-weight: 500;
+      color: inherit; background: none;
     }
-    button:hover { background: #8884; }
-    button:focus-visible, input:focus-visible { outline: 2px solid AccentColor; outline-offset: 1px; }
+    button:hover { background: var(--fill-hover, #8882); }
+    .buttons button[autofocus] {
+      border-color: transparent; color: var(--on-accent, AccentColorText);
+      background: var(--accent-solid, AccentColor);
+    }
+    :focus-visible { outline: 2px solid var(--focus-ring, AccentColor); outline-offset: 1px; }
     input {
-      box-sizing: border-box; width: 100%; margin: 0.25rem 0; padding: 0.4rem 0.6rem; border: 1px solid #8886;
-      border-radius: 0.5rem; font: inherit; color: inherit; background: transparent;
+      box-sizing: border-box; width: 100%; margin: 0 0 0.5rem; padding: 3px 9px;
+      border: 1px solid var(--border-control, #8886); border-radius: 6px; font: inherit; color: inherit;
+      background: transparent;
     }
-    .list { height: 16rem; margin: 0.25rem 0; border: 1px solid #8886; border-radius: 0.5rem; overflow: auto; }
-    .list button { display: block; width: 100%; border: 0; border-radius: 0; text-align: start; background: none; }
-    .list button:hover { background: #8882; }
-    .list button[aria-selected='true'] { color: AccentColorText; background: AccentColor; }
+    .list { height: 16rem; margin: 0 0 0.5rem; padding: 4px; border: 1px solid var(--line); border-radius: 8px; overflow: auto; }
+    .list button { display: block; width: 100%; border: 0; font-weight: 400; text-align: start; }
+    .list button:focus-visible { outline-offset: -2px; }
+    .list button[aria-selected='true'] { background: var(--fill-selected, #8884); }
   `);
   return sheet;
 }

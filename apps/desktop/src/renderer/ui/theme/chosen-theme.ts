@@ -43,8 +43,6 @@ async function loadChosenTheme(workspaceId: string | null): Promise<ChosenTheme>
     bridge().getColorTheme(),
     bridge().getAppTheme(),
   ]);
-  const id = own ?? common;
-  // The style sheet has its colours.
-  const preset = id === 'default' ? null : await bridge().loadPresetTheme(id);
+  const preset = await bridge().loadPresetTheme(own ?? common);
   return { preset: preset?.theme, override: override ?? undefined };
 }
