@@ -53,6 +53,11 @@ const readings: { what: string; form: EndpointForm; context?: typeof anthropic; 
     },
   },
   {
+    what: 'a key without an address goes nowhere',
+    form: { ...choose('custom'), apiKey: 'sk-1' },
+    result: { error: 'Please enter an endpoint URL' },
+  },
+  {
     what: 'an endpoint needs a model',
     form: { ...choose('custom'), baseUrl: 'https://x.example', modelsText: ' , ' },
     result: { error: 'Default model is required for custom endpoints.' },

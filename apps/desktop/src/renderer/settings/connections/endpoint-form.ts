@@ -123,6 +123,8 @@ export function readEndpointForm(
   if (presetKey === CLOUDFLARE && !parseCloudflareGatewayUrl(typedUrl)) {
     return { error: `Enter your gateway URL: ${CLOUDFLARE_TEMPLATE}` };
   }
+  // Without an address the key would go to a provider that nobody has named.
+  if (presetKey === CUSTOM && !typedUrl) return { error: 'Please enter an endpoint URL' };
 
   if (hasTierPickers) {
     const models = MODEL_TIERS.map((tier) => tiers[tier]);

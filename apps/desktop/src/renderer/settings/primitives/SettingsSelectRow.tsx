@@ -32,6 +32,7 @@ export function SettingsSelect<Value extends string>(props: SettingsSelectProps<
   const find = (id: string) => options.find((option) => option.value === id);
   const chosen = value === undefined ? undefined : find(value);
   const name = props['aria-label'];
+  const chosenName = typeof chosen?.label === 'string' ? chosen.label : value;
   return (
     <Picker
       align="end"
@@ -41,7 +42,7 @@ export function SettingsSelect<Value extends string>(props: SettingsSelectProps<
           type="button"
           className={cx('select', className)}
           disabled={disabled}
-          aria-label={name && `${name}: ${value}`}
+          aria-label={name && `${name}: ${chosenName}`}
         >
           {chosen?.icon}
           <span className={cx('truncate', !chosen && 'text-tertiary')}>{chosen ? chosen.label : placeholder}</span>
