@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { atomicWriteFileSync, readJsonFileSync } from '@orvik/shared/utils/files';
+import { atomicWriteFileSync, readJsonObject } from '@orvik/shared/utils/files';
 import { z } from 'zod';
 import { CLAUDE_TURN_ANCHORS_FILE, OMNI_TURN_ANCHORS_FILE, TURN_ANCHORS_VERSION } from './constants.ts';
 
@@ -49,14 +49,8 @@ function omniAnchorsPath(sessionPath: string): string {
 
 /** By message id. What can't be read counts as not there: a branch then takes over the whole conversation. */
 function readAnchors<Anchor>(path: string, schema: z.ZodType<Anchor>): Map<string, Anchor> {
-  let content: unknown;
-  try {
-    content = readJsonFileSync(path);
-  } catch {
-    return new Map();
-  }
   const anchors = new Map<string, Anchor>();
-  for (const [messageId, value] of Object.entries(anchorFile.safeParse(content).data?.anchors ?? {})) {
+  for (const [messageId, value] of Object.entries(anchorFile.safeParse(readJsonObject(path)).data?.anchors ?? {})) {
     const anchor = schema.safeParse(value);
     if (messageId && anchor.success) anchors.set(messageId, anchor.data);
   }

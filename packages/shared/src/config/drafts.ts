@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { z } from 'zod';
+import { readJsonObject } from '../utils/files.ts';
 import { CONFIG_DIR } from './paths.ts';
-import { readUserFile, writeUserFile } from './user-files.ts';
+import { writeUserFile } from './user-files.ts';
 
 const DRAFTS_FILE = join(CONFIG_DIR, 'drafts.json');
 
@@ -33,7 +34,7 @@ export function getSessionDraft(sessionId: string): SessionDraft | null {
 
 /** Drafts by session id. Invalid ones are left out, and gone after the next change. */
 export function getAllSessionDrafts(): Record<string, SessionDraft> {
-  const stored = readUserFile(DRAFTS_FILE);
+  const stored = readJsonObject(DRAFTS_FILE);
   const drafts = stored && 'drafts' in stored && stored.drafts;
   // A session may be called "__proto__".
   const valid: Record<string, SessionDraft> = Object.create(null);

@@ -2,8 +2,9 @@ import { join } from 'node:path';
 import i18next from 'i18next';
 import { isLanguageCode, LANGUAGES, type LanguageCode } from '../i18n/languages.ts';
 import { sanitizePromptBody, sanitizePromptLine } from '../prompts/sanitize.ts';
+import { readJsonObject } from '../utils/files.ts';
 import { CONFIG_DIR } from './paths.ts';
-import { readUserFile, writeUserFile } from './user-files.ts';
+import { writeUserFile } from './user-files.ts';
 
 const PREFERENCES_FILE = join(CONFIG_DIR, 'preferences.json');
 const BLOCK_TAG = ['user_preferences'];
@@ -33,7 +34,7 @@ export interface UserLocation {
 
 /** Empty when the file is missing or unreadable. */
 export function loadPreferences(): UserPreferences {
-  const stored: UserPreferences & { language?: unknown } = readUserFile(PREFERENCES_FILE) ?? {};
+  const stored: UserPreferences & { language?: unknown } = readJsonObject(PREFERENCES_FILE) ?? {};
   // Written by older versions.
   const { language: _, ...preferences } = stored;
   return preferences;

@@ -1,10 +1,10 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { atomicWriteFileSync } from '../utils/files.ts';
+import { atomicWriteFileSync, readJsonObject } from '../utils/files.ts';
 import { getBundledAssetsDir } from '../utils/paths.ts';
 import { CONFIG_DIR } from './paths.ts';
 import type { PresetTheme, PresetThemeEntry, ThemeOverride } from './theme.ts';
-import { readUserFile, writeUserFile } from './user-files.ts';
+import { writeUserFile } from './user-files.ts';
 import { isValidThemeFile } from './validators/themes.ts';
 
 const APP_THEME_FILE = join(CONFIG_DIR, 'theme.json');
@@ -23,7 +23,7 @@ let presetsInstalled = false;
 
 /** Null when `theme.json` is missing or unreadable. */
 export function loadAppTheme(): ThemeOverride | null {
-  return readUserFile(APP_THEME_FILE) ?? null;
+  return readJsonObject(APP_THEME_FILE) ?? null;
 }
 
 export function saveAppTheme(theme: ThemeOverride): void {
@@ -87,7 +87,7 @@ function copyFile(from: string, to: string): boolean {
 }
 
 function readPreset(id: string, path: string): PresetThemeEntry | null {
-  const theme = readUserFile(path);
+  const theme = readJsonObject(path);
   return theme ? { id, path, theme: inlineBackgroundImage(theme, path) } : null;
 }
 

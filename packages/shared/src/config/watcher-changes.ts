@@ -7,6 +7,7 @@ import { readSessionHeader } from '../sessions/jsonl.ts';
 import { downloadStatusIcon, statusNeedsIconDownload } from '../statuses/icons.ts';
 import { loadStatusConfig } from '../statuses/storage.ts';
 import { debug } from '../utils/debug.ts';
+import { readJsonObject } from '../utils/files.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
 import { joinQuenlowManagedPath } from './paths.ts';
 import {
@@ -17,7 +18,6 @@ import {
   loadPresetThemes,
   loadStoredConfig,
 } from './storage.ts';
-import { readUserFile } from './user-files.ts';
 import type { ValidationResult } from './validation-types.ts';
 import { listFolders } from './validators/report.ts';
 import { validateConfig, validatePreferences, validateSource } from './validators.ts';
@@ -152,7 +152,7 @@ function handleConfigChange(state: WatchedState): void {
 function handlePreferencesChange(state: WatchedState): void {
   const file = 'preferences.json';
   if (!mayLoad(state, file, validatePreferences())) return;
-  const preferences = readUserFile(getPreferencesPath());
+  const preferences = readJsonObject(getPreferencesPath());
   if (preferences) state.tell(file, () => state.callbacks.onPreferencesChange?.(preferences));
 }
 

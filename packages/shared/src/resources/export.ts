@@ -4,9 +4,9 @@ import { assertQuenlowManagedPath, joinQuenlowManagedPath } from '../config/path
 import { AUTOMATIONS_CONFIG_FILE } from '../ports/automations.ts';
 import { collectDirectoryFiles, MAX_BUNDLE_SIZE_BYTES } from '../utils/bundle-files.ts';
 import { messageOf } from '../utils/errors.ts';
-import { readJsonFileSync } from '../utils/files.ts';
-import { isRecord } from '../utils/records.ts';
+import { readJsonFileSync, readJsonObject } from '../utils/files.ts';
 import { assertSafeSlugSegment } from '../utils/slug.ts';
+import { textOf } from '../utils/text.ts';
 import { getWorkspaceSkillsPath, getWorkspaceSourcesPath } from '../workspaces/paths.ts';
 import { sanitizeAutomationMatcher, sanitizeSourceConfig } from './sanitize.ts';
 import type {
@@ -183,10 +183,6 @@ export function generateAutomationId(): string {
 }
 
 function readWorkspaceName(workspaceRootPath: string): string | undefined {
-  try {
-    const config = readJsonFileSync(joinQuenlowManagedPath(workspaceRootPath, 'config.json'));
-    return isRecord(config) && typeof config.name === 'string' ? config.name || undefined : undefined;
-  } catch {
-    return undefined;
-  }
+  const config: { name?: unknown } = readJsonObject(joinQuenlowManagedPath(workspaceRootPath, 'config.json')) ?? {};
+  return textOf(config.name);
 }

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { parse } from 'shell-quote';
 import { z } from 'zod';
-import { readJsonFileSync } from './files.ts';
+import { readJsonObject } from './files.ts';
 import { encodeIconToDataUrl } from './icon-encoder.ts';
 
 export interface ToolIconEntry {
@@ -60,12 +60,7 @@ export function resolveToolIcon(commandLine: string, toolIconsDir: string): Tool
 
 /** The table of tool icons, in order of priority; empty without a usable file. */
 export function loadToolIcons(toolIconsDir: string): ToolIconEntry[] {
-  let config: unknown;
-  try {
-    config = readJsonFileSync(join(toolIconsDir, TOOL_ICONS_JSON));
-  } catch {
-    return [];
-  }
+  const config = readJsonObject(join(toolIconsDir, TOOL_ICONS_JSON));
   const tools = z.object({ tools: z.array(z.unknown()) }).safeParse(config).data?.tools ?? [];
   return tools.flatMap((tool) => toolIconEntrySchema.safeParse(tool).data ?? []);
 }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, extname, join, relative, resolve, sep } from 'node:path';
+import { isRecord } from './records.ts';
 import { cutText } from './text.ts';
 
 /** A file that goes to a model with a chat message. Exactly one of `base64` and `text` is set. */
@@ -123,6 +124,16 @@ export function safeJsonParse(text: string): unknown {
 
 export function readJsonFileSync(path: string): unknown {
   return safeJsonParse(readFileSync(path, 'utf8'));
+}
+
+/** The JSON object in a file; undefined when the file is missing, can't be read or holds none. */
+export function readJsonObject(path: string): object | undefined {
+  try {
+    const value = readJsonFileSync(path);
+    return isRecord(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** Classifies by extension alone; what no table knows is text. */

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { appSettings } from '../config/app-settings.ts';
 import { CONFIG_DIR } from '../config/paths.ts';
 import { debug } from './debug.ts';
-import { readJsonFileSync } from './files.ts';
+import { readJsonObject } from './files.ts';
 
 interface Favicon {
   /** Absolute. */
@@ -93,13 +93,7 @@ function getProviderDomain(provider: string): string | undefined {
 }
 
 function readCachedDomains(): [string, string][] {
-  let cache: unknown;
-  try {
-    cache = readJsonFileSync(join(CONFIG_DIR, 'provider-domains.json'));
-  } catch {
-    return [];
-  }
-  const domains = typeof cache === 'object' && cache !== null && 'domains' in cache ? cache.domains : undefined;
+  const { domains }: { domains?: unknown } = readJsonObject(join(CONFIG_DIR, 'provider-domains.json')) ?? {};
   return Object.entries(domains ?? {}).filter((entry): entry is [string, string] => typeof entry[1] === 'string');
 }
 

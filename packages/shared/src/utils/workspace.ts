@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import { readJsonFileSync } from './files.ts';
+import { readJsonObject } from './files.ts';
+import { textOf } from './text.ts';
 import { extractWorkspaceSlugFromPath } from './workspace-slug.ts';
 
 /**
@@ -7,14 +8,8 @@ import { extractWorkspaceSlugFromPath } from './workspace-slug.ts';
  * @contract
  */
 export function readPluginName(workspaceRoot: string): string | null {
-  let manifest: unknown;
-  try {
-    manifest = readJsonFileSync(join(workspaceRoot, '.claude-plugin', 'plugin.json'));
-  } catch {
-    return null;
-  }
-  if (typeof manifest !== 'object' || manifest === null || !('name' in manifest)) return null;
-  return typeof manifest.name === 'string' && manifest.name ? manifest.name : null;
+  const { name }: { name?: unknown } = readJsonObject(join(workspaceRoot, '.claude-plugin', 'plugin.json')) ?? {};
+  return textOf(name) ?? null;
 }
 
 /** The slug by which agents know a workspace: its plugin name, else its folder name. */
