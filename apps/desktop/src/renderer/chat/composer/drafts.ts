@@ -4,6 +4,7 @@ import { atomFamily } from 'jotai-family';
 import { useEffect, useMemo } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { type ComposerAttachment, readAttachment } from './attachments.ts';
+import { isAttachedHere, rememberAttached } from './draft-files.ts';
 
 /** What stands in a session's composer. */
 export interface Draft {
@@ -85,8 +86,13 @@ function joinDrafts(first: Draft, second: Draft): Draft {
 
 async function loadDraft(get: Getter, set: Setter, sessionId: string): Promise<void> {
   if (get(draftAtomFamily(sessionId)).isLoaded) return;
-  const stored = await bridge().getDraft(sessionId);
-  const attachments = await Promise.all((stored?.attachments ?? []).map(readDraftAttachment));
+  // Asked together, so that both are about the same server.
+  const [{ mode }, stored] = await Promise.all([bridge().getTransportConnectionState(), bridge().getDraft(sessionId)]);
+  // Another machine's server must not choose which files of this one are read.
+  const known = (stored?.attachments ?? []).filter(
+    ({ path, content }) => mode === 'local' || content?.base64 !== undefined || isAttachedHere(sessionId, path),
+  );
+  const attachments = await Promise.all(known.map(readDraftAttachment));
   const state = get(draftAtomFamily(sessionId));
   if (state.isLoaded) return;
   const kept = { text: stored?.text ?? '', attachments: attachments.filter((attachment) => attachment !== null) };
@@ -102,6 +108,10 @@ async function saveDraft(get: Getter, set: Setter, sessionId: string): Promise<v
     const state = get(draftAtomFamily(sessionId));
     set(draftAtomFamily(sessionId), { ...state, isSaved: true });
     const { text, attachments } = state.draft;
+    rememberAttached(
+      sessionId,
+      attachments.map(({ path }) => path),
+    );
     await bridge().setDraft(sessionId, { text, attachments: attachments.map(toDraftAttachment) });
   } catch (error) {
     console.error('[Drafts] Failed to save:', error);
