@@ -57,6 +57,11 @@ export function isPagesSharingEnabled(): boolean {
   return readSwitch('ORVIK_FEATURE_PAGES_SHARING') ?? true;
 }
 
+/** Whether background agents outlive the turn that started them. Only these two texts switch that off. */
+export function keepsBackgroundAgents(): boolean {
+  return !['0', 'false'].includes(readEnvironment('ORVIK_KEEP_BG_AGENTS_ALIVE') ?? '');
+}
+
 function readSwitch(name: string): boolean | undefined {
   const value = readEnvironment(name)?.trim().toLowerCase() ?? '';
   if (['1', 'true', 'yes', 'on'].includes(value)) return true;

@@ -4,6 +4,7 @@ import { uptime } from 'node:os';
 import { basename, join } from 'node:path';
 import { CONFIG_DIR } from '@orvik/shared/config/paths';
 import type { Logger } from '@orvik/shared/utils/debug';
+import { hasErrorCode } from '@orvik/shared/utils/errors';
 import lockfile from 'proper-lockfile';
 import { z } from 'zod';
 
@@ -93,7 +94,7 @@ function isProcessAlive(pid: number): boolean {
     process.kill(pid, 0);
     return true;
   } catch (error) {
-    return error instanceof Error && 'code' in error && error.code === 'EPERM';
+    return hasErrorCode(error, 'EPERM');
   }
 }
 

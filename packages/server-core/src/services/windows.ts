@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join, resolve, win32 } from 'node:path';
 import { appSettings } from '@orvik/shared/config/app-settings';
-import { statOrUndefined } from '../utils/paths.ts';
+import { statOrUndefined } from '@orvik/shared/utils/files';
 
 export type GitBashValidation = { valid: true; path: string } | { valid: false; error: string };
 

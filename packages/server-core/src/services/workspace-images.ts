@@ -3,29 +3,21 @@ import { readdir, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { isEqualOrDescendant } from '@orvik/shared/config/paths';
 import { hasErrorCode } from '@orvik/shared/utils/errors';
-import { atomicWriteFileSync } from '@orvik/shared/utils/files';
+import { atomicWriteFileSync, getMimeType, toDataUrl } from '@orvik/shared/utils/files';
 import { createThumbnail, getImageSize } from '../utils/image.ts';
 
 const MAX_EDGE = 256;
 const ICON_PREFIX = 'icon.';
-const READABLE = new Map([
-  ['.svg', 'image/svg+xml'],
-  ['.png', 'image/png'],
-  ['.jpg', 'image/jpeg'],
-  ['.jpeg', 'image/jpeg'],
-  ['.webp', 'image/webp'],
-  ['.ico', 'image/x-icon'],
-  ['.gif', 'image/gif'],
-]);
-const WRITABLE = [...READABLE.keys()].filter((extension) => extension !== '.ico');
+const READABLE = ['.svg', '.png', '.jpg', '.jpeg', '.webp', '.ico', '.gif'];
+const WRITABLE = READABLE.filter((extension) => extension !== '.ico');
 
 /** The text of an SVG, a data URL of any other image; null when there is none. */
 export function readWorkspaceImage(rootPath: string, relativePath: string): string | null {
-  const { path, extension } = resolveImage(rootPath, relativePath, [...READABLE.keys()]);
+  const { path, extension } = resolveImage(rootPath, relativePath, READABLE);
   try {
     const content = readFileSync(path);
     if (extension === '.svg') return content.toString('utf8');
-    return `data:${READABLE.get(extension)};base64,${content.toString('base64')}`;
+    return toDataUrl(getMimeType(path), content);
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return null;
     throw error;

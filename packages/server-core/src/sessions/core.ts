@@ -1,5 +1,6 @@
 import type { CreateAgent } from '@orvik/shared/agent/backend/factory';
 import type { AgentBackend } from '@orvik/shared/agent/backend/types';
+import { keepsBackgroundAgents } from '@orvik/shared/feature-flags';
 import type { AutomationSystem } from '@orvik/shared/ports/automations';
 import type { BrowserPaneManager } from '@orvik/shared/ports/browser-panes';
 import type { MessagingPort } from '@orvik/shared/ports/messaging';
@@ -92,7 +93,7 @@ export class SessionCore {
   readonly privilegedExecutionBroker: PrivilegedExecutionBroker;
   readonly hooks: SessionRuntimeHooks;
   /** Whether background agents outlive the turn that started them. */
-  readonly keepBackgroundTasksAlive = !['0', 'false'].includes(process.env.ORVIK_KEEP_BG_AGENTS_ALIVE ?? '');
+  readonly keepBackgroundTasksAlive = keepsBackgroundAgents();
 
   /** Streamed text that has not been pushed yet, by session id. */
   readonly pendingDeltas = new Map<string, { delta: string; turnId?: string | undefined }>();

@@ -1,5 +1,6 @@
-import { type Stats, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { statOrUndefined } from '@orvik/shared/utils/files';
 
 /** `reason` is a sentence for the user. */
 export type PathCheck = { valid: true } | { valid: false; reason: string };
@@ -37,15 +38,6 @@ export function isValidWorkspaceRootPath(path: string, platform?: NodeJS.Platfor
     valid: false,
     reason: current === root ? `Not a directory: ${root}` : `Parent path is not a directory: ${current}`,
   };
-}
-
-/** Undefined too for what would lie below a plain file. */
-export function statOrUndefined(path: string): Stats | undefined {
-  try {
-    return statSync(path);
-  } catch {
-    return undefined;
-  }
 }
 
 function findFormatFault(path: string, isWindows: boolean): string | undefined {

@@ -5,13 +5,14 @@ import { getLlmConnection } from '../config/llm-storage.ts';
 import { DEFAULT_MODEL, getModelContextWindow } from '../config/models.ts';
 import type { Workspace } from '../config/stored-config.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
+import { keepsBackgroundAgents } from '../feature-flags.ts';
 import type { SessionScopedToolCallbacks } from '../ports/session-tools.ts';
 import type { FileAttachment } from '../utils/files.ts';
 import type { ClaudeHost, ClaudeState } from './backend/claude/agent-state.ts';
 import { mapSDKErrorToTypedError } from './backend/claude/api-errors.ts';
 import { ClaudeEventAdapter } from './backend/claude/event-adapter.ts';
 import { respondToPermission } from './backend/claude/hooks.ts';
-import { resolveKeepsProcess, stopBackgroundTask, teardownPersistentQuery } from './backend/claude/persistent-query.ts';
+import { stopBackgroundTask, teardownPersistentQuery } from './backend/claude/persistent-query.ts';
 import { forgetConversation } from './backend/claude/recovery.ts';
 import { PendingSteers } from './backend/claude/steering.ts';
 import * as stopping from './backend/claude/stop.ts';
@@ -84,7 +85,7 @@ export class ClaudeAgent extends BaseAgent {
         toolMetadata: this.config.ports.interceptor.toolMetadataStore,
       }),
       steers: new PendingSteers(),
-      keepsProcess: resolveKeepsProcess(),
+      keepsProcess: keepsBackgroundAgents(),
       permissions: new Map(),
       stderr: [],
       conversationId: session?.sdkSessionId || null,

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { atomicWriteFileSync, readJsonObject } from '../utils/files.ts';
+import { atomicWriteFileSync, readJsonObject, toDataUrl } from '../utils/files.ts';
 import { getBundledAssetsDir } from '../utils/paths.ts';
 import { CONFIG_DIR } from './paths.ts';
 import type { PresetTheme, PresetThemeEntry, ThemeOverride } from './theme.ts';
@@ -101,7 +101,7 @@ function inlineBackgroundImage(theme: PresetTheme, themePath: string): PresetThe
     return theme;
   }
   try {
-    return { ...theme, backgroundImage: `data:${getImageType(path)};base64,${readFileSync(path, 'base64')}` };
+    return { ...theme, backgroundImage: toDataUrl(getImageType(path), readFileSync(path)) };
   } catch (error) {
     console.warn(`Failed to read theme background image: ${path}`, error);
     return theme;

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs';
 import { basename, extname, join, relative, resolve, sep } from 'node:path';
 import { isRecord } from './records.ts';
 import { cutText } from './text.ts';
@@ -154,6 +154,10 @@ export function getMimeType(path: string): string {
   return TEXT_EXTENSIONS.has(extension) ? 'text/plain' : 'application/octet-stream';
 }
 
+export function toDataUrl(mimeType: string, data: Uint8Array): string {
+  return `data:${mimeType};base64,${Buffer.from(data).toString('base64')}`;
+}
+
 /**
  * Reads a file for a chat message. Undefined when there is no such regular file or it cannot be read; throws only for a
  * file over the size limit.
@@ -162,7 +166,7 @@ export function readFileAttachment(path: string): FileAttachment | undefined {
   const home = process.env.HOME || process.env.USERPROFILE || '';
   const resolved = path.startsWith('~/') ? resolve(join(home, path.slice(2))) : resolve(path);
   const name = basename(resolved);
-  const stats = statSafely(resolved);
+  const stats = statOrUndefined(resolved);
   if (!stats?.isFile()) return undefined;
   if (stats.size > MAX_FILE_SIZE) {
     throw new Error(`File too large: ${name} (${Math.round(stats.size / 1024 / 1024)}MB > 20MB limit)`);
@@ -182,7 +186,8 @@ export function readFileAttachment(path: string): FileAttachment | undefined {
   return { ...attachment, text: `${cutText(text, MAX_TEXT_SIZE)}\n\n${note}` };
 }
 
-function statSafely(path: string) {
+/** Undefined for what is missing, and for what lies below a plain file or out of reach. */
+export function statOrUndefined(path: string): Stats | undefined {
   try {
     return statSync(path);
   } catch {

@@ -1,6 +1,7 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { extname } from 'node:path';
-import { isEmoji } from './icon-constants.ts';
+import { getMimeType, toDataUrl } from './files.ts';
+import { ICON_EXTENSIONS, isEmoji } from './icon-constants.ts';
 
 /** Fits a picture into a square of the given edge and answers PNG data, or nothing when it cannot. */
 export type ResizeIcon = (data: Buffer, edge: number) => Promise<Uint8Array | undefined>;
@@ -8,26 +9,15 @@ export type ResizeIcon = (data: Buffer, edge: number) => Promise<Uint8Array | un
 const ICON_TARGET_SIZE = 32;
 const MAX_PLAIN_SIZE = 50 * 1024;
 
-const EXT_TO_MIME = new Map([
-  ['.svg', 'image/svg+xml'],
-  ['.png', 'image/png'],
-  ['.jpg', 'image/jpeg'],
-  ['.jpeg', 'image/jpeg'],
-  ['.ico', 'image/x-icon'],
-  ['.webp', 'image/webp'],
-  ['.gif', 'image/gif'],
-]);
-
 /**
  * A small icon file as a data URL, for windows. Undefined for a missing or large file, another kind of file and an emoji,
  * which is shown as text.
  */
 export function encodeIconToDataUrl(path: string): string | undefined {
   if (path.startsWith('data:')) return path;
-  const mimeType = EXT_TO_MIME.get(extname(path).toLowerCase());
-  if (!mimeType) return undefined;
+  if (!isIconFile(path)) return undefined;
   try {
-    return statSync(path).size > MAX_PLAIN_SIZE ? undefined : toDataUrl(mimeType, readFileSync(path));
+    return statSync(path).size > MAX_PLAIN_SIZE ? undefined : toDataUrl(getMimeType(path), readFileSync(path));
   } catch {
     return undefined;
   }
@@ -36,7 +26,7 @@ export function encodeIconToDataUrl(path: string): string | undefined {
 /** Like `encodeIconToDataUrl`, but pictures of any size are shown as a thumbnail, which is kept beside the icon. */
 export async function encodeIconToDataUrlAsync(path: string, resize: ResizeIcon): Promise<string | undefined> {
   const extension = extname(path).toLowerCase();
-  if (path.startsWith('data:') || extension === '.svg' || !EXT_TO_MIME.has(extension)) return encodeIconToDataUrl(path);
+  if (path.startsWith('data:') || extension === '.svg' || !isIconFile(path)) return encodeIconToDataUrl(path);
   const thumbnailPath = `${path.slice(0, -extension.length)}.thumb.png`;
   const cached = readThumbnail(path, thumbnailPath);
   if (cached) return toDataUrl('image/png', cached);
@@ -63,8 +53,9 @@ function readThumbnail(iconPath: string, thumbnailPath: string): Buffer | undefi
   }
 }
 
-function toDataUrl(mimeType: string, data: Uint8Array): string {
-  return `data:${mimeType};base64,${Buffer.from(data).toString('base64')}`;
+function isIconFile(path: string): boolean {
+  const extension = extname(path).toLowerCase();
+  return ICON_EXTENSIONS.some((known) => known === extension);
 }
 
 /** The configured value when it is an emoji; stands in where there is no icon file. */

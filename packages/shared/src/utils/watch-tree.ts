@@ -1,5 +1,6 @@
 import { type FSWatcher, readdirSync, statSync, watch } from 'node:fs';
 import { join, sep } from 'node:path';
+import { hasErrorCode } from './errors.ts';
 
 export interface TreeWatchOptions {
   /** Folders for which this is false are not entered. */
@@ -84,8 +85,7 @@ class FlatWatches implements TreeWatch {
       this.enterFolders(path, depth, isNew);
     } catch (error) {
       // The folder may have gone again, which its parent reports.
-      const isGone = error instanceof Error && 'code' in error && error.code === 'ENOENT';
-      if (!isGone && error instanceof Error) this.options.onError?.(error);
+      if (!hasErrorCode(error, 'ENOENT') && error instanceof Error) this.options.onError?.(error);
     }
   }
 

@@ -4,7 +4,7 @@ import { getWorkspaceByNameOrId } from '@orvik/shared/config/storage';
 import { t } from '@orvik/shared/i18n/t';
 import type { RpcRequestContext, RpcServer } from '@orvik/shared/protocol/rpc';
 import { hasErrorCode, messageOf } from '@orvik/shared/utils/errors';
-import { type FileAttachment, readFileAttachment } from '@orvik/shared/utils/files';
+import { type FileAttachment, readFileAttachment, toDataUrl } from '@orvik/shared/utils/files';
 import { listDirectory, searchFiles } from '../../services/folder-browser.ts';
 import { storeAttachment } from '../../services/store-attachment.ts';
 import { requestClientOpenFileDialog } from '../../transport/capabilities.ts';
@@ -154,8 +154,4 @@ async function getUserFileSize(path: unknown): Promise<number | undefined> {
 function toPreviewEdge(edge: unknown): number {
   if (typeof edge !== 'number' || !Number.isFinite(edge)) return 64;
   return Math.min(256, Math.max(16, Math.floor(edge)));
-}
-
-function toDataUrl(type: string, content: Buffer): string {
-  return `data:${type};base64,${content.toString('base64')}`;
 }

@@ -35,10 +35,6 @@ export interface TurnSettings {
   createServers: () => Record<string, McpSdkServerConfigWithInstance>;
 }
 
-export function resolveKeepsProcess(value: string | undefined = process.env.ORVIK_KEEP_BG_AGENTS_ALIVE): boolean {
-  return value !== '0' && value !== 'false';
-}
-
 /** Starts the process that serves the coming turns. It keeps these options; only the settings follow each turn. */
 export function startLiveQuery(
   state: ClaudeState,
