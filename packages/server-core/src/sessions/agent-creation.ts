@@ -233,7 +233,8 @@ function buildConversationCallbacks(core: SessionCore, session: ManagedSession) 
   } satisfies Partial<BackendCoreConfig>;
 }
 
-function conversationOf(session: ManagedSession): RecoveryMessage[] {
+/** What the user and the agent said to each other. */
+export function conversationOf(session: ManagedSession): RecoveryMessage[] {
   return session.messages.flatMap(({ role, content, isIntermediate }) =>
     (role === 'user' || role === 'assistant') && !isIntermediate ? { type: role, content } : [],
   );
@@ -242,8 +243,7 @@ function conversationOf(session: ManagedSession): RecoveryMessage[] {
 function installCallbacks(core: SessionCore, session: ManagedSession, agent: AgentBackend): void {
   const { sessionTools, decisions } = core.ports;
   agent.guardedModeCheck = decisions.buildGuardedModeCheck({
-    sessionId: session.id,
-    log: (line) => core.log.info(line),
+    ...core.decisionOptions(session),
     isInteractive: () => isAttendedSession(session),
   });
   agent.onPermissionRequest = (request) => onPermissionRequest(core, session, request);

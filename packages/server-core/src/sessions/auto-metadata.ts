@@ -4,7 +4,7 @@ import type { LabelNode } from '@orvik/shared/labels/types';
 import { foldsValueCase, LabelEntrySet } from '@orvik/shared/labels/values';
 import { loadStatusConfig } from '@orvik/shared/statuses/storage';
 import type { SessionCore } from './core.ts';
-import { getLastFinalAssistantMessageId, type ManagedSession } from './managed-session.ts';
+import { findLastAnswer, type ManagedSession } from './managed-session.ts';
 import { setSessionStatus } from './metadata.ts';
 
 /** Where a session goes whose agent waits for the user. */
@@ -36,9 +36,8 @@ export async function applySemanticAutoLabels(
   try {
     await yieldToEventLoop();
     const matches = await core.ports.decisions.evaluateSemanticLabelsForMessage(message, tree, {
-      sessionId: session.id,
+      ...core.decisionOptions(session),
       existingEntries,
-      log: (line) => core.log.info(line),
     });
     if (!core.isLive(session)) return;
     // A label that was there at first and is gone now was removed by the user.
@@ -67,15 +66,10 @@ export async function applyTurnOutcome(
     const reply = session.messages[index]?.content;
     if (!reply) return;
     const request = session.messages.slice(0, index).findLast((message) => message.role === 'user')?.content;
-    const judgement = await core.ports.decisions.classifyTurnOutcome(
-      { request, reply },
-      { sessionId: session.id, log: (line) => core.log.info(line) },
-    );
+    const judgement = await core.ports.decisions.classifyTurnOutcome({ request, reply }, core.decisionOptions(session));
     if (!judgement || judgement.outcome === 'finished') return;
     const isOvertaken =
-      !core.isLive(session) ||
-      session.isProcessing ||
-      getLastFinalAssistantMessageId(session.messages) !== finalMessageId;
+      !core.isLive(session) || session.isProcessing || findLastAnswer(session.messages)?.id !== finalMessageId;
     if (isOvertaken || !mayNeedAttention(session)) return;
     const confidence = judgement.confidence.toFixed(2);
     core.log.info(

@@ -3,19 +3,20 @@ import type { AgentBackend } from '@orvik/shared/agent/backend/types';
 import { keepsBackgroundAgents } from '@orvik/shared/feature-flags';
 import type { AutomationSystem } from '@orvik/shared/ports/automations';
 import type { BrowserPaneManager } from '@orvik/shared/ports/browser-panes';
+import type { DecisionOptions } from '@orvik/shared/ports/decisions';
 import type { MessagingPort } from '@orvik/shared/ports/messaging';
 import type { Ports } from '@orvik/shared/ports/ports';
 import type { PermissionRequest } from '@orvik/shared/protocol/messages';
 import type { EventSink, RpcServer } from '@orvik/shared/protocol/rpc';
 import type { SessionEvent } from '@orvik/shared/protocol/session-events';
-import { messageToStored, pickSessionFields } from '@orvik/shared/sessions/jsonl';
+import { emptyTokenUsage, messageToStored, pickSessionFields } from '@orvik/shared/sessions/jsonl';
 import { sessionPersistenceQueue } from '@orvik/shared/sessions/persistence-queue';
 import { updateSessionMetadata } from '@orvik/shared/sessions/storage';
 import type { SessionMetadataUpdates } from '@orvik/shared/sessions/types';
 import type { Logger } from '@orvik/shared/utils/debug';
 import { PrivilegedExecutionBroker } from '../services/privileged-execution-broker.ts';
 import { hydrateMessagesForColdPersist } from './load.ts';
-import { DEFAULT_TOKEN_USAGE, type ManagedSession } from './managed-session.ts';
+import type { ManagedSession } from './managed-session.ts';
 
 /** What a session manager is built from. */
 export interface SessionCoreOptions {
@@ -186,6 +187,10 @@ export class SessionCore {
     this.eventSink('session:event', { to: 'workspace', workspaceId }, event);
   }
 
+  decisionOptions({ id: sessionId }: ManagedSession): DecisionOptions {
+    return { sessionId, log: (line) => this.log.info(line) };
+  }
+
   /** Saves the session within half a second; a transcript that was never read is read first. */
   persistSession(session: ManagedSession): void {
     if (!session.messagesLoaded) hydrateMessagesForColdPersist(this, session);
@@ -208,7 +213,7 @@ export class SessionCore {
         createdAt: session.createdAt,
         lastUsedAt: Date.now(),
         messages: session.messages.filter((message) => message.role !== 'status').map(messageToStored),
-        tokenUsage: session.tokenUsage ?? { ...DEFAULT_TOKEN_USAGE },
+        tokenUsage: session.tokenUsage ?? emptyTokenUsage(),
       });
     } catch (error) {
       this.log.error(`Failed to queue session ${session.id} for persistence:`, error);

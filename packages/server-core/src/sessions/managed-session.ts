@@ -3,9 +3,9 @@ import type { Workspace } from '@orvik/shared/config/stored-config';
 import { normalizeThinkingLevel, type ThinkingLevel } from '@orvik/shared/config/thinking-levels';
 import type { DecisionResponse, SuggestionTrace } from '@orvik/shared/ports/decisions';
 import type { McpClientPool, SourcesPort, TokenRefresher } from '@orvik/shared/ports/sources';
-import type { Message, SourceAuthRequest, StoredAttachment, TokenUsage } from '@orvik/shared/protocol/messages';
+import type { Message, SourceAuthRequest, StoredAttachment } from '@orvik/shared/protocol/messages';
 import type { SendMessageOptions, Session } from '@orvik/shared/protocol/session-records';
-import { pickSessionFields } from '@orvik/shared/sessions/jsonl';
+import { pickSessionFields, toPreview } from '@orvik/shared/sessions/jsonl';
 import { getSessionPath } from '@orvik/shared/sessions/paths';
 import { SESSION_PERSISTENT_FIELDS, type SessionFields, type SessionHeader } from '@orvik/shared/sessions/types';
 import type { FileAttachment } from '@orvik/shared/utils/files';
@@ -160,17 +160,6 @@ export interface BackgroundTaskOutputInfo {
   completedAt: number;
 }
 
-export const DEFAULT_TOKEN_USAGE: Readonly<TokenUsage> = {
-  cumulativeInputTokens: 0,
-  inputTokens: 0,
-  outputTokens: 0,
-  totalTokens: 0,
-  contextTokens: 0,
-  costUsd: 0,
-  cumulativeCacheReadTokens: 0,
-  cumulativeCacheCreationTokens: 0,
-};
-
 /** A header that holds "agentReady" or "deleting" must not speak for the running server. */
 const HEADER_FIELDS: ReadonlySet<string> = new Set([
   ...SESSION_PERSISTENT_FIELDS,
@@ -233,7 +222,8 @@ export function managedToSession(session: ManagedSession, overrides: Partial<Ses
     workspaceRootPath: session.workspaceRootPath,
     createdAt: session.createdAt,
     lastUsedAt: session.lastUsedAt,
-    preview: session.preview,
+    // The header tells of a session that was loaded, its messages of one that has just begun.
+    preview: session.preview ?? toPreview(session.messages.find(({ role }) => role === 'user')?.content),
     lastMessageRole: session.lastMessageRole,
     tokenUsage: session.tokenUsage,
     messageCount: session.messageCount,
@@ -264,7 +254,7 @@ export function resolveSupportsBranching(session: ManagedSession): boolean {
   return session.agent?.supportsBranching ?? true;
 }
 
-/** Id of the last answer that did not go on to call tools. */
-export function getLastFinalAssistantMessageId(messages: readonly Message[]): string | undefined {
-  return messages.findLast((message) => message.role === 'assistant' && !message.isIntermediate)?.id;
+/** The last answer that did not go on to call tools. */
+export function findLastAnswer(messages: readonly Message[]): Message | undefined {
+  return messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
 }

@@ -218,7 +218,7 @@ async function showPromptWithRisks(
   const asked = { agent: session.agent, stopEpoch: session.stopEpoch };
   const risks = await core.ports.decisions.assessPermissionRisks(
     { toolName, description, command },
-    { sessionId: session.id, log: (line) => core.log.info(line) },
+    core.decisionOptions(session),
   );
   if (core.pendingPermissionRequests.get(requestId) !== pending) return;
   if (core.isLive(session) && isAskedStill(session, asked)) {

@@ -12,6 +12,7 @@ import type { SessionCore } from './core.ts';
 import { createSession } from './create.ts';
 import { ensureMessagesLoaded } from './load.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { findLastAnswer } from './managed-session.ts';
 import { sendMessage } from './send.ts';
 
 const NAME_LENGTH = 50;
@@ -177,8 +178,6 @@ async function shouldRunPromptAutomation(core: SessionCore, prompt: PendingPromp
   try {
     const session = core.sessions.get(String(payload.sessionId));
     if (session) await ensureMessagesLoaded(core, session);
-    const lastOf = (role: 'user' | 'assistant') =>
-      session?.messages.findLast((message) => message.role === role && !message.isIntermediate)?.content;
     const verdict = await core.ports.decisions.checkAutomationCondition(
       semanticCondition,
       {
@@ -189,8 +188,8 @@ async function shouldRunPromptAutomation(core: SessionCore, prompt: PendingPromp
           name: session.name,
           labels: session.labels,
           status: session.sessionStatus,
-          lastUserMessage: lastOf('user'),
-          lastAssistantMessage: lastOf('assistant'),
+          lastUserMessage: session.messages.findLast(({ role }) => role === 'user')?.content,
+          lastAssistantMessage: findLastAnswer(session.messages)?.content,
         },
       },
       { sessionId: session?.id, matcherId, log: (line) => core.log.info(line) },

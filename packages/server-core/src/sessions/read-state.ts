@@ -3,7 +3,7 @@ import type { ActiveSessionInfo } from '@orvik/shared/protocol/areas/server';
 import type { UnreadSummary } from '@orvik/shared/protocol/session-records';
 import type { SessionMetadataUpdates } from '@orvik/shared/sessions/types';
 import type { SessionCore } from './core.ts';
-import { getLastFinalAssistantMessageId, type ManagedSession } from './managed-session.ts';
+import { findLastAnswer, type ManagedSession } from './managed-session.ts';
 
 /** Says which session a workspace's windows show, or that they show none. Looking at an idle session reads it. */
 export function setActiveViewingSession(core: SessionCore, sessionId: string | null, workspaceId: string): void {
@@ -32,7 +32,7 @@ export async function markSessionRead(core: SessionCore, sessionId: string): Pro
   const session = core.sessions.get(sessionId);
   if (!session || session.isProcessing) return;
   const updates: SessionMetadataUpdates = {};
-  const lastMessageId = getLastFinalAssistantMessageId(session.messages);
+  const lastMessageId = findLastAnswer(session.messages)?.id;
   if (lastMessageId && lastMessageId !== session.lastReadMessageId) updates.lastReadMessageId = lastMessageId;
   if (session.hasUnread) updates.hasUnread = false;
   if (Object.keys(updates).length === 0) return;

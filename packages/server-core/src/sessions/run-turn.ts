@@ -9,7 +9,7 @@ import { type PerfSpan, perf } from '@orvik/shared/utils/perf';
 import { getOrCreateAgent } from './agent-creation.ts';
 import { appendMessage } from './append-message.ts';
 import type { SessionCore, TurnEndReason } from './core.ts';
-import { getLastFinalAssistantMessageId, type ManagedSession } from './managed-session.ts';
+import { findLastAnswer, type ManagedSession } from './managed-session.ts';
 import { processEvent } from './process-event.ts';
 import { resolveSessionRuntime } from './runtime-config.ts';
 import type { SendMessageExtra } from './send.ts';
@@ -54,7 +54,7 @@ export function beginTurn(
   session.stopRequested = false;
   session.streamingText = '';
   session.streamingTurnId = undefined;
-  session.turnStartFinalMessageId = getLastFinalAssistantMessageId(session.messages);
+  session.turnStartFinalMessageId = findLastAnswer(session.messages)?.id;
   session.turnSteers = [];
   session.authRetryInProgress = false;
   if (!extra.isAuthRetry) session.authRetryAttempted = false;
@@ -305,8 +305,7 @@ function captureConversationId(core: SessionCore, session: ManagedSession, agent
 function reportMissingAnswer(core: SessionCore, session: ManagedSession): void {
   const { id: sessionId, messages, workspace } = session;
   const asked = messages.findLastIndex(({ role, isQueued }) => role === 'user' && !isQueued);
-  const answered = messages.findLastIndex(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
-  if (answered > asked) return;
+  if (findLastAnswer(messages.slice(asked + 1))) return;
   core.log.warn(`Session ${sessionId} completed without assistant response - possible context overflow or API issue`);
   const failure = core.ports.interceptor.getLastApiError(getSessionPath(workspace.rootPath, sessionId));
   if (failure?.status !== 400) return;

@@ -13,6 +13,7 @@ import { resolveConnectionEnvironment } from './auth-requests.ts';
 import type { SessionCore } from './core.ts';
 import { ensureMessagesLoaded } from './load.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { findLastAnswer } from './managed-session.ts';
 import { forgetHeldMetadata, notifySessionFileChange } from './workspace-watch.ts';
 
 const INITIAL_TITLE_LENGTH = 50;
@@ -56,7 +57,7 @@ export async function generateTitleUnlessSmallTalk(
   message: string,
 ): Promise<void> {
   const isSmallTalk = await core.ports.decisions
-    .isSmallTalk(message, { sessionId: session.id, log: (line) => core.log.info(line) })
+    .isSmallTalk(message, core.decisionOptions(session))
     .catch((error: unknown) => {
       core.log.warn(`[smart-titles] Small-talk check failed for session ${session.id}:`, error);
     });
@@ -109,8 +110,7 @@ export async function refreshTitleIfDrifted(core: SessionCore, session: ManagedS
   if (texts.length - checkedAt < TITLE_DRIFT_RECENT_MESSAGES) return;
   session.titleCheckedAtUserCount = texts.length;
   try {
-    const options = { sessionId: session.id, log: (line: string) => core.log.info(line) };
-    const hasDrifted = await core.ports.decisions.titleNoLongerFits(name, texts, options);
+    const hasDrifted = await core.ports.decisions.titleNoLongerFits(name, texts, core.decisionOptions(session));
     if (!hasDrifted || !isAutomatic() || session.isProcessing || !core.isLive(session)) return;
     core.log.info(`[smart-titles] Title of session ${session.id} no longer fits, refreshing`);
     await refreshTitle(core, session.id, session.name);
@@ -134,7 +134,7 @@ export async function refreshTitle(
   const texts = session.messages.filter(({ role }) => role === 'user').map(({ content }) => content);
   const chosen = selectSpreadMessages(texts);
   if (chosen.length === 0) return { success: false, error: 'No user messages to generate title from' };
-  const answer = session.messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
+  const answer = findLastAnswer(session.messages);
 
   try {
     return await withTitleAgent(core, session, async (agent) => {

@@ -1,8 +1,9 @@
 import type { TurnUsage } from '@orvik/shared/agent/backend/events';
 import type { ContextUsageSnapshot, UsageUpdate } from '@orvik/shared/agent/usage';
 import type { TokenUsage } from '@orvik/shared/protocol/messages';
+import { emptyTokenUsage } from '@orvik/shared/sessions/jsonl';
 import type { SessionCore } from './core.ts';
-import { DEFAULT_TOKEN_USAGE, type ManagedSession } from './managed-session.ts';
+import type { ManagedSession } from './managed-session.ts';
 
 export function updateContextUsage(
   core: SessionCore,
@@ -54,7 +55,7 @@ export function addTurnUsage(session: ManagedSession, turn: TurnUsage): void {
 }
 
 function tokenUsageOf(session: ManagedSession): TokenUsage {
-  session.tokenUsage ??= { ...DEFAULT_TOKEN_USAGE };
+  session.tokenUsage ??= emptyTokenUsage();
   return session.tokenUsage;
 }
 

@@ -41,7 +41,7 @@ export function buildSessionToolCallbacks(core: SessionCore, session: ManagedSes
     () => session.mcpPool,
     () => session.enabledSourceSlugs,
   );
-  const decide = decisions.buildDecisionToolCallbacks({ sessionId: session.id, log: (line) => core.log.info(line) });
+  const decide = decisions.buildDecisionToolCallbacks(core.decisionOptions(session));
   const pages = buildPagesCallbacks(core, session);
 
   const find = (sessionId = session.id) => {

@@ -32,6 +32,7 @@ import { restoreFiles } from '@orvik/shared/utils/bundle-files';
 import { expandPath } from '@orvik/shared/utils/paths';
 import { loadWorkspaceConfig } from '@orvik/shared/workspaces/storage';
 import { z } from 'zod';
+import { conversationOf } from './agent-creation.ts';
 import { canonicalLabels } from './broadcasts.ts';
 import type { SessionCore } from './core.ts';
 import { createSession, notifySessionCreated, registerSession } from './create.ts';
@@ -293,9 +294,7 @@ async function prepareExport(
 /** Asked of an agent that lives only so long: the session's own conversation stays as it is. */
 async function generateRemoteTransferSummary(core: SessionCore, session: ManagedSession): Promise<string | undefined> {
   await ensureMessagesLoaded(core, session);
-  const messages = session.messages.flatMap(({ role, content, isIntermediate }) =>
-    (role === 'user' || role === 'assistant') && !isIntermediate ? [{ type: role, content }] : [],
-  );
+  const messages = conversationOf(session);
   if (messages.length === 0) return undefined;
 
   const { workspace, workingDirectory, sdkCwd, model, llmConnection, permissionMode, previousPermissionMode } = session;

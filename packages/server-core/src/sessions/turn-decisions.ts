@@ -1,12 +1,13 @@
 import { DEFAULT_THINKING_LEVEL, type ThinkingLevel } from '@orvik/shared/config/thinking-levels';
 import type { DecisionLayerFeature } from '@orvik/shared/decisions/settings';
-import type { DecisionOptions, DecisionResponse } from '@orvik/shared/ports/decisions';
+import type { DecisionResponse } from '@orvik/shared/ports/decisions';
 import type { Message } from '@orvik/shared/protocol/messages';
 import type { SendMessageOptions } from '@orvik/shared/protocol/session-records';
 import type { FileAttachment } from '@orvik/shared/utils/files';
 import { formatSuggestionHint, wantsSuggestion } from '../decisions/suggestions.ts';
 import type { SessionCore } from './core.ts';
 import type { ManagedSession, QueuedMessage } from './managed-session.ts';
+import { findLastAnswer } from './managed-session.ts';
 import { announceUserMessage, canSteerTextPayload, noteSteered } from './send-busy.ts';
 import { isInQueuedContinuation, type MidTurnDelivery } from './turn-rules.ts';
 
@@ -108,7 +109,7 @@ async function decideMidTurnDelivery(
   const delivery = await answerOf(core, `[mid-turn] Delivery check failed for session ${session.id}:`, () =>
     core.ports.decisions.decideMidTurnDelivery(
       { runningRequest: running?.content, newMessage: message, configured },
-      decisionOptions(core, session),
+      core.decisionOptions(session),
     ),
   );
   if (delivery) core.log.info(`[mid-turn] Session ${session.id}: ${delivery} (decision model)`);
@@ -124,7 +125,7 @@ export async function markQueuedContinuation(
   const previous = entryBefore(session, entry);
   if (!previous || !isPlainText(previous) || !isPlainText(entry)) return;
   const continues = await answerOf(core, `[mid-turn] Continuation check failed for session ${session.id}:`, () =>
-    core.ports.decisions.isContinuation(previous.message, entry.message, decisionOptions(core, session)),
+    core.ports.decisions.isContinuation(previous.message, entry.message, core.decisionOptions(session)),
   );
   if (continues && entryBefore(session, entry) === previous) entry.mergeWith = previous;
 }
@@ -192,11 +193,11 @@ async function pickThinkingLevel(
   attachments: readonly FileAttachment[],
   previous: DecisionResponse | undefined,
 ): Promise<ThinkingLevel | undefined> {
-  const reply = session.messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
+  const reply = findLastAnswer(session.messages);
   const { level, result } = await core.ports.decisions.pickTurnThinkingLevel(
     { message, previousReply: reply?.content, attachments: attachments.map(describeAttachment) },
     session.thinkingLevel ?? DEFAULT_THINKING_LEVEL,
-    decisionOptions(core, session),
+    core.decisionOptions(session),
   );
   if (result && previous) core.ports.decisions.recordThinkingFollowUp(previous, result);
   if (result && core.isCurrent(session, generation)) session.thinkingTrace = result;
@@ -215,7 +216,7 @@ async function pickSuggestionHint(
     sources: sources.loadAllSources(rootPath),
     activeSourceSlugs: session.enabledSourceSlugs ?? [],
   });
-  const { hint, trace } = await decisions.pickSuggestion(message, candidates, decisionOptions(core, session));
+  const { hint, trace } = await decisions.pickSuggestion(message, candidates, core.decisionOptions(session));
   if (trace && core.isCurrent(session, generation)) session.suggestionTrace = { trace, used: new Set() };
   if (!hint) return undefined;
   core.log.info(`[suggestions] Session ${session.id}: suggesting ${hint.kind} "${hint.slug}"`);
@@ -234,10 +235,6 @@ async function answerOf<Answer>(
     core.log.warn(failure, error);
     return undefined;
   }
-}
-
-function decisionOptions(core: SessionCore, session: ManagedSession): DecisionOptions {
-  return { sessionId: session.id, log: (line) => core.log.info(line) };
 }
 
 function describeAttachment({ name, type, size }: FileAttachment): string {

@@ -10,6 +10,7 @@ import { getBrowserPaneManagerForSession } from './browser-control.ts';
 import type { SessionCore, TurnEndReason } from './core.ts';
 import { flushDelta } from './delta-batcher.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { findLastAnswer } from './managed-session.ts';
 import { setSessionStatus } from './metadata.ts';
 import { settleReadState } from './read-state.ts';
 import { disposeManagedAgentRuntime } from './runtime-config.ts';
@@ -262,7 +263,7 @@ export function keepStreamedText(core: SessionCore, session: ManagedSession): vo
 
 /** The final answer that the turn has brought, if any. */
 function takeNewAnswer(session: ManagedSession): Message | undefined {
-  const answer = session.messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
+  const answer = findLastAnswer(session.messages);
   const isNew = answer?.id !== session.turnStartFinalMessageId;
   session.turnStartFinalMessageId = undefined;
   return isNew ? answer : undefined;
