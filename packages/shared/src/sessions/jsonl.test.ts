@@ -6,10 +6,10 @@ import {
   createSessionHeader,
   emptyTokenUsage,
   expandSessionPath,
-  extractPreview,
   makeSessionPathPortable,
   readSessionHeader,
   readSessionJsonl,
+  toPreview,
   writeSessionJsonl,
 } from './jsonl.ts';
 import type { StoredMessage, StoredSession } from './types.ts';
@@ -123,11 +123,11 @@ test.each([
   ['1 < 2 and [file: open', '1 < 2 and [file: open'],
   ['word '.repeat(80), 'word '.repeat(30)],
 ])('preview of %j', (content, preview) => {
-  expect(extractPreview([{ id: 'm', type: 'user', content }])).toBe(preview);
+  expect(toPreview(content)).toBe(preview);
 });
 
 test('a preview of a large text without closing marks is quick', () => {
   const started = performance.now();
-  extractPreview([{ id: 'm', type: 'user', content: '<[file:'.repeat(100_000) }]);
+  toPreview('<[file:'.repeat(100_000));
   expect(performance.now() - started).toBeLessThan(2000);
 });

@@ -158,8 +158,12 @@ export function expandSessionPath(line: string, folder: string): string {
   return line.replaceAll(SESSION_PATH_TOKEN, () => path);
 }
 
-export function extractPreview(messages: readonly StoredMessage[]): string | undefined {
-  const content = messages.find((message) => message.type === 'user')?.content;
+function extractPreview(messages: readonly StoredMessage[]): string | undefined {
+  return toPreview(messages.find((message) => message.type === 'user')?.content);
+}
+
+/** The beginning of a session's first message, as lists show it. */
+export function toPreview(content: string | undefined): string | undefined {
   if (!content) return undefined;
   const words = PREVIEW_MARKUP.reduce((text, [markup, end]) => {
     const last = text.lastIndexOf(end);

@@ -48,8 +48,11 @@ test('a message is typed without a click, its answer streams in, and a reload sh
   await button('Carrier quotes').waitFor();
   answered.resolve();
   await text('Baltic Parcel is cheapest').waitFor();
+  const preview = page.locator('.session').getByText('Which quote is cheapest?');
+  await preview.waitFor();
   await page.reload();
   await text('Baltic Parcel is cheapest').waitFor();
+  await preview.waitFor();
   expect(await chat().getByText('Which quote is cheapest?').count()).toBe(1);
 });
 
