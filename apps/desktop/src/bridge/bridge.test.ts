@@ -145,6 +145,29 @@ it('serves the window’s own page alone, and does there what servers and page a
   expect(opened).toEqual(['window https://b.example', 'https://a.example']);
 });
 
+it('opens web pages for the server of a remote workspace, but no files of this machine', async () => {
+  const [own, remote] = [await serve(), await serve()];
+  const opened: string[] = [];
+  const open = (target: string) => {
+    opened.push(target);
+    return '';
+  };
+  const remoteServer = { url: `ws://localhost:${remote.server.port}`, token: 'secret', remoteWorkspaceId: 'r' };
+  await openWindow(
+    { port: own.server.port, remoteServer },
+    { '__shell:openExternal': (url) => void open(url), '__shell:openPath': open, '__transport:status': () => {} },
+  );
+  const [client = ''] = await vi.waitUntil(() => {
+    const found = remote.server.findClientsWithCapability('client:openExternal');
+    return found.length > 0 && found;
+  });
+  await remote.server.invokeClient(client, 'client:openExternal', 'https://a.example');
+  for (const channel of ['client:openPath', 'client:showItemInFolder']) {
+    await expect(remote.server.invokeClient(client, channel, '/tool.jar')).rejects.toThrow('Client lacks capability');
+  }
+  expect(opened).toEqual(['https://a.example']);
+});
+
 it('works on one given server alone, but leaves the window to its own process', async () => {
   const [own, given] = [await serve(), await serve()];
   const environment = { ORVIK_SERVER_URL: `ws://localhost:${given.server.port}`, ORVIK_SERVER_TOKEN: 'secret' };

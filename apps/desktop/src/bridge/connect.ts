@@ -1,11 +1,23 @@
 import { WsRpcClient, type WsRpcClientOptions } from '@orvik/server-core/transport/client';
 import type { WorkspaceRemoteServer } from '@orvik/shared/config/stored-config';
-import { LOCAL_CLIENT_CAPABILITIES } from '@orvik/shared/protocol/capabilities';
+import {
+  CLIENT_OPEN_PATH,
+  CLIENT_SHOW_IN_FOLDER,
+  LOCAL_CLIENT_CAPABILITIES,
+} from '@orvik/shared/protocol/capabilities';
 import { HOST_CHANNELS } from '@orvik/shared/protocol/routing';
 import type { BridgeSettings } from '../shared/host-channels.ts';
 import { RoutedClient } from '../transport/routed-client.ts';
 
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
+
+/**
+ * For the server of a workspace that lies elsewhere. The page's own requests to open files stay on this machine, so
+ * nobody but that server itself could want to open one here, and that may be a program.
+ */
+const REMOTE_WORKSPACE_CAPABILITIES = LOCAL_CLIENT_CAPABILITIES.filter(
+  (capability) => capability !== CLIENT_OPEN_PATH && capability !== CLIENT_SHOW_IN_FOLDER,
+);
 
 /** Starts the connections of a window, without waiting for them. */
 export function connectWindow(settings: BridgeSettings): RoutedClient {
@@ -18,7 +30,12 @@ function connectToWorkspace(settings: BridgeSettings): RoutedClient {
   const { workspaceId, remoteServer } = settings;
   const local = createLocal(settings);
   const createRemote = (server: WorkspaceRemoteServer) =>
-    create(settings, server.url, { token: server.token, workspaceId: server.remoteWorkspaceId, mode: 'remote' });
+    create(settings, server.url, {
+      token: server.token,
+      workspaceId: server.remoteWorkspaceId,
+      mode: 'remote',
+      clientCapabilities: REMOTE_WORKSPACE_CAPABILITIES,
+    });
   const remote = remoteServer ? createRemote(remoteServer) : undefined;
   remote?.connect();
   const client = new RoutedClient({
@@ -56,5 +73,5 @@ function createLocal(settings: BridgeSettings): WsRpcClient {
 
 function create(settings: BridgeSettings, url: string, options: WsRpcClientOptions): WsRpcClient {
   const { webContentsId } = settings;
-  return new WsRpcClient(url, { ...options, webContentsId, clientCapabilities: LOCAL_CLIENT_CAPABILITIES });
+  return new WsRpcClient(url, { clientCapabilities: LOCAL_CLIENT_CAPABILITIES, ...options, webContentsId });
 }

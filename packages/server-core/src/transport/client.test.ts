@@ -305,6 +305,8 @@ describe('calls', () => {
     expect(await ask(['/a'])).toMatchObject({ id: 'ask', result: { path: '/a' } });
     expect(await ask(['/coded'])).toMatchObject({ error: { code: 'CAPABILITY_UNAVAILABLE', message: 'c' } });
     expect(await ask(['/other'])).toMatchObject({ error: { code: 'HANDLER_ERROR', message: 'o' } });
+    // Not offered to this server.
+    client.handleCapability('x:y', () => 'done');
     expect(await ask([], 'x:y')).toMatchObject({
       error: { code: 'CHANNEL_NOT_FOUND', message: 'No handler for: x:y' },
     });

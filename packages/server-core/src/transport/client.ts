@@ -179,7 +179,8 @@ export class WsRpcClient implements RpcClient {
   }
 
   handleCapability(channel: string, handler: (...args: unknown[]) => unknown): void {
-    this.#capabilities.set(channel, handler);
+    // A server can also ask for what it was not offered.
+    if (this.#options.clientCapabilities?.includes(channel)) this.#capabilities.set(channel, handler);
   }
 
   isChannelAvailable(channel: string): boolean {
