@@ -90,6 +90,8 @@ function openDialog(dismissed) {
   const dialog = root.appendChild(document.createElement('dialog'));
   const { promise: done, resolve } = Promise.withResolvers();
   const close = (answer) => {
+    // Gives the focus back.
+    dialog.close();
     host.remove();
     resolve(answer);
   };

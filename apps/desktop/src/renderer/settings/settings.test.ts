@@ -52,6 +52,12 @@ test('a new user connects a model and gets an answer, in Chinese', async () => {
   await page.getByText('Please enter a valid API key').waitFor();
   expect(await connections()).toEqual([]);
 
+  // Who is told to correct something can type on.
+  await field('接口地址').fill('http://127.0.0.1:9');
+  await page.keyboard.press('Enter');
+  await page.getByText(/^Cannot connect to API server/).waitFor();
+  expect(await field('接口地址').evaluate((input) => input === document.activeElement)).toBe(true);
+
   // A server on this computer needs no key.
   await field('接口地址').fill(endpoint.url);
   await field('模型').fill('claude-opus-4-8');

@@ -1,6 +1,6 @@
 import { cx } from 'class-variance-authority';
 import { Eye, EyeOff } from 'lucide-react';
-import { type ComponentProps, type ReactNode, useId, useState } from 'react';
+import { type ComponentProps, type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useT } from '../i18n.ts';
 import { IconButton } from './Button.tsx';
 
@@ -88,13 +88,25 @@ export function TextArea(props: TextAreaProps) {
   );
 }
 
-function useFieldIds({ id, description, error, 'aria-invalid': invalid }: TextFieldProps | TextAreaProps) {
+function useFieldIds(props: TextFieldProps | TextAreaProps) {
+  const { id, description, error, disabled, 'aria-invalid': invalid } = props;
   const ownId = useId();
   const controlId = id ?? ownId;
+  useKeptFocus(controlId, disabled ?? false);
   const isInvalid = error ? true : invalid;
   const texts = [description && `${controlId}-description`, error && `${controlId}-error`].filter(Boolean);
   const control = { id: controlId, 'aria-invalid': isInvalid, 'aria-describedby': texts.join(' ') || undefined };
   return { control, isInvalid };
+}
+
+/** A field that is switched off while it has the focus, as during a check, takes it back afterwards. */
+function useKeptFocus(id: string, isDisabled: boolean): void {
+  const hadFocus = useRef(false);
+  useLayoutEffect(() => {
+    // The browser takes the focus away only with the next frame.
+    if (isDisabled) hadFocus.current = document.activeElement?.id === id;
+    else if (hadFocus.current && document.activeElement === document.body) document.getElementById(id)?.focus();
+  }, [id, isDisabled]);
 }
 
 interface FieldFrameProps extends Pick<FieldExtras, 'label' | 'description' | 'error'> {

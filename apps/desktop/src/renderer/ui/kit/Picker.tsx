@@ -104,7 +104,7 @@ export function Picker({ trigger, side, align, open, onOpenChange, staysOpen, ..
       {...{ trigger, side, align }}
       open={isOpen}
       onOpenChange={setOpen}
-      className="menu w-72"
+      className="menu w-72 min-w-(--radix-popover-trigger-width)"
       aria-label={list['aria-label']}
     >
       <PickerList
