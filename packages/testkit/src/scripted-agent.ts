@@ -387,9 +387,7 @@ export async function createTestSessions(
     logs,
     addSession(fields = {}) {
       const id = fields.id ?? generateSessionId(workspace.rootPath);
-      const session = createManagedSession({ id }, workspace, core.ports.sources, {
-        overrides: { messagesLoaded: true, ...fields },
-      });
+      const session = createManagedSession(core, workspace, { id }, { messagesLoaded: true, ...fields });
       core.sessions.set(id, session);
       return session;
     },

@@ -63,10 +63,9 @@ export async function createSession(
     messagesLoaded: true,
     ...(options.unattended && { unattended: true }),
   };
-  const log = (line: string) => core.log.debug(line);
   const session = branch
-    ? await createBranch(core, workspace, branch, { created, overrides, log })
-    : createManagedSession(created, workspace, core.ports.sources, { overrides, log });
+    ? await createBranch(core, workspace, branch, created, overrides)
+    : createManagedSession(core, workspace, created, overrides);
 
   registerSession(core, session);
   // The branch's agent may have told of its conversation before anything could be saved.
@@ -206,23 +205,17 @@ async function createBranch(
   core: SessionCore,
   workspace: Workspace,
   branch: BranchPoint,
-  {
-    created,
-    overrides,
-    log,
-  }: { created: SessionFields; overrides: Partial<ManagedSession>; log: (line: string) => void },
+  created: SessionFields,
+  overrides: Partial<ManagedSession>,
 ): Promise<ManagedSession> {
   let session: ManagedSession | undefined;
   try {
     const stored = await copyToBranch(core, branch, created);
-    session = createManagedSession(createSessionHeader(stored), workspace, core.ports.sources, {
-      overrides: {
-        ...overrides,
-        messages: stored.messages.map(storedToMessage),
-        branchContextStrategy: 'sdk-fork',
-        branchSeedApplied: true,
-      },
-      log,
+    session = createManagedSession(core, workspace, createSessionHeader(stored), {
+      ...overrides,
+      messages: stored.messages.map(storedToMessage),
+      branchContextStrategy: 'sdk-fork',
+      branchSeedApplied: true,
     });
     const agent = await getOrCreateAgent(core, session);
     await agent.ensureBranchReady();

@@ -1,11 +1,7 @@
 import { existsSync } from 'node:fs';
 import { removeAbandonedTestKeys } from '@orvik/shared/agent/backend/connection-ops';
 import { resolveSessionConnection } from '@orvik/shared/agent/backend/factory';
-import {
-  hydratePreviousPermissionMode,
-  setGuardedModeActiveResolver,
-  setPermissionMode,
-} from '@orvik/shared/agent/mode-manager';
+import { setGuardedModeActiveResolver } from '@orvik/shared/agent/mode-manager';
 import {
   migrateLegacyCredentials,
   migrateLegacyLlmConnectionsConfig,
@@ -27,10 +23,11 @@ import { setLargeResultFilter } from '@orvik/shared/utils/large-response';
 import { loadWorkspaceConfig } from '@orvik/shared/workspaces/storage';
 import { canonicalLabels } from './broadcasts.ts';
 import type { SessionCore } from './core.ts';
+import { registerSession } from './create.ts';
 import { createLiveSessionEditor } from './live-edits.ts';
 import { createManagedSession, isAttendedSession, type ManagedSession, type QueuedMessage } from './managed-session.ts';
 import { processNextQueuedMessage } from './turn-end.ts';
-import { pickExternalMetadata, setupConfigWatcher } from './workspace-watch.ts';
+import { setupConfigWatcher } from './workspace-watch.ts';
 
 /** Brings the configuration up to date and every session into memory. Nothing is loaded when a step before fails. */
 export async function initialize(core: SessionCore): Promise<void> {
@@ -178,16 +175,7 @@ function loadWorkspaceSessions(core: SessionCore, workspace: Workspace): number 
     // A session that somebody works with is newer in memory than on disk.
     if (known && isInUse(known)) continue;
     if (known) refresh(known, session);
-    else core.sessions.set(session.id, session);
-    setPermissionMode(session.id, session.permissionMode ?? 'ask', { changedBy: 'restore' });
-    if (session.previousPermissionMode) hydratePreviousPermissionMode(session.id, session.previousPermissionMode);
-    core.automationSystems.get(rootPath)?.setInitialSessionMetadata(session.id, {
-      permissionMode: entry.permissionMode,
-      labels: session.labels,
-      isFlagged: entry.isFlagged,
-      sessionStatus: entry.sessionStatus,
-      sessionName: session.name,
-    });
+    registerSession(core, known ?? session);
   }
   return entries.length;
 }
@@ -202,12 +190,8 @@ function buildSession(
     hasDefaultConnection: boolean;
   },
 ): ManagedSession {
-  const session = createManagedSession(entry, workspace, core.ports.sources, {
-    overrides: {
-      enabledSourceSlugs: entry.enabledSourceSlugs,
-      workingDirectory: entry.workingDirectory ?? defaults.workingDirectory,
-    },
-    log: (line) => core.log.debug(line),
+  const session = createManagedSession(core, workspace, entry, {
+    workingDirectory: entry.workingDirectory ?? defaults.workingDirectory,
   });
   if (defaults.labels) session.labels = canonicalLabels(core, workspace.rootPath, session.labels, defaults.labels);
   if (session.llmConnection && !defaults.hasDefaultConnection && !resolveSessionConnection(session.llmConnection)) {
@@ -215,7 +199,6 @@ function buildSession(
     session.llmConnection = undefined;
     session.connectionLocked = false;
   }
-  session.fileMetadata = pickExternalMetadata(session);
   return session;
 }
 
@@ -243,7 +226,6 @@ function refresh(session: ManagedSession, loaded: ManagedSession): void {
   for (const field of SESSION_PERSISTENT_FIELDS) copySessionField(loaded, session, field);
   const { preview, messageCount, lastMessageRole, lastFinalMessageId, tokenUsage, workspace } = loaded;
   Object.assign(session, { preview, messageCount, lastMessageRole, lastFinalMessageId, tokenUsage, workspace });
-  session.fileMetadata = loaded.fileMetadata;
   session.messages = [];
   session.messagesLoaded = false;
 }

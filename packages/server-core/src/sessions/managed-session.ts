@@ -2,13 +2,14 @@ import type { AgentBackend, BackendConfig } from '@orvik/shared/agent/backend/ty
 import type { Workspace } from '@orvik/shared/config/stored-config';
 import { normalizeThinkingLevel, type ThinkingLevel } from '@orvik/shared/config/thinking-levels';
 import type { DecisionResponse, SuggestionTrace } from '@orvik/shared/ports/decisions';
-import type { McpClientPool, SourcesPort, TokenRefresher } from '@orvik/shared/ports/sources';
+import type { McpClientPool, TokenRefresher } from '@orvik/shared/ports/sources';
 import type { Message, SourceAuthRequest, StoredAttachment } from '@orvik/shared/protocol/messages';
 import type { SendMessageOptions, Session } from '@orvik/shared/protocol/session-records';
 import { pickSessionFields, toPreview } from '@orvik/shared/sessions/jsonl';
 import { getSessionPath } from '@orvik/shared/sessions/paths';
 import { SESSION_PERSISTENT_FIELDS, type SessionFields, type SessionHeader } from '@orvik/shared/sessions/types';
 import type { FileAttachment } from '@orvik/shared/utils/files';
+import type { SessionCore } from './core.ts';
 
 /** Persistent fields and header figures, as `session.jsonl` keeps them. */
 type PersistentState = SessionFields &
@@ -173,10 +174,10 @@ export type ManagedSessionSource = Partial<Omit<SessionHeader, 'thinkingLevel'>>
 
 /** Builds the record of a stored or new session. It belongs to nobody until the caller puts it into the map. */
 export function createManagedSession(
-  source: ManagedSessionSource,
+  core: SessionCore,
   workspace: Workspace,
-  sources: Pick<SourcesPort, 'createTokenRefresher'>,
-  options: { overrides?: Partial<ManagedSession>; log?: (line: string) => void } = {},
+  source: ManagedSessionSource,
+  overrides: Partial<ManagedSession> = {},
 ): ManagedSession {
   const { thinkingLevel, ...fields } = source;
   const present = Object.fromEntries(
@@ -201,8 +202,8 @@ export function createManagedSession(
     messageQueue: [],
     backgroundTaskOutputs: new Map(),
     backgroundTaskRegistry: new Map(),
-    tokenRefreshManager: sources.createTokenRefresher(options.log ? { log: options.log } : {}),
-    ...options.overrides,
+    tokenRefreshManager: core.ports.sources.createTokenRefresher({ log: (line) => core.log.debug(line) }),
+    ...overrides,
   };
   if (session.branchFromMessageId && !session.branchContextStrategy) {
     session.branchContextStrategy = session.branchFromSdkSessionId ? 'sdk-fork' : 'seeded-fresh-session';

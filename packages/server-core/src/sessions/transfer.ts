@@ -143,13 +143,10 @@ export function importSession(
     restoreFiles(folder, bundle.files);
     // Last, so that no file of the bundle can take its place.
     writeSessionJsonl(getSessionFilePath(rootPath, id), stored);
-    session = createManagedSession(createSessionHeader(stored), workspace, core.ports.sources, {
-      overrides: {
-        messages: stored.messages.map(storedToMessage),
-        messagesLoaded: true,
-        workingDirectory: stored.workingDirectory,
-      },
-      log: (line) => core.log.debug(line),
+    session = createManagedSession(core, workspace, createSessionHeader(stored), {
+      messages: stored.messages.map(storedToMessage),
+      messagesLoaded: true,
+      workingDirectory: stored.workingDirectory,
     });
   } catch (error) {
     rmSync(folder, { recursive: true, force: true });
