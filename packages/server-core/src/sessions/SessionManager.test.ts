@@ -36,24 +36,31 @@ test('message times rise even when the clock does not, and the host hears of wor
 test('the end of the server ends running turns, and what waited behind them waits on disk', async () => {
   const { manager, core, script } = sessions;
   const session = sessions.addSession({ name: 'Busy' });
-  script.turns.push([{ wait: 60_000 }, { type: 'complete' }]);
+  script.turns.push([
+    { type: 'tool_start', toolName: 'Bash', toolUseId: 'call', input: { command: 'sleep 60' } },
+    { type: 'text_delta', text: 'Half an answer' },
+    { wait: 60_000 },
+    { type: 'complete' },
+  ]);
   const turn = manager.sendMessage(session.id, 'Work');
-  await vi.waitFor(() => expect(sessions.agents[0]?.callsOf('chat')).toHaveLength(1));
+  await vi.waitFor(() => expect(session.streamingText).toBe('Half an answer'));
   core.enqueuePersist(session);
   session.messages.push({ id: 'm2', role: 'user', content: 'And then', timestamp: 2, isQueued: true });
   session.messageQueue.push({ message: 'And then', messageId: 'm2' });
 
   const ends = [manager.cleanup(), manager.cleanup()];
   expect(ends[0]).toBe(ends[1]);
-  await Promise.all([...ends, turn]);
-  await new Promise((resolve) => setImmediate(resolve));
-  core.persistSession(session);
+  await ends[0];
   await manager.flushAllSessions();
+  expect(loadSession(sessions.workspace.rootPath, session.id)?.messages.slice(1)).toMatchObject([
+    { toolUseId: 'call', toolStatus: 'error', toolResult: 'Interrupted' },
+    { id: 'm2', isQueued: true },
+    { content: 'Half an answer' },
+    { content: 'Response interrupted' },
+  ]);
+  await turn;
+  await new Promise((resolve) => setImmediate(resolve));
   expect(sessions.agents).toHaveLength(1);
   expect(sessions.agents[0]?.callsOf('dispose')).toHaveLength(1);
-  expect(loadSession(sessions.workspace.rootPath, session.id)?.messages.at(-1)).toMatchObject({
-    id: 'm2',
-    isQueued: true,
-  });
   expect(session.messageQueue).toHaveLength(1);
 });

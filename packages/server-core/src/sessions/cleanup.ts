@@ -2,6 +2,7 @@ import { setLiveSessionEditor } from '@orvik/shared/sessions/change-sessions';
 import type { SessionCore } from './core.ts';
 import { dropDeltas } from './delta-batcher.ts';
 import { disposeManagedAgentRuntime } from './runtime-config.ts';
+import { saveCutTurn } from './turn-end.ts';
 
 /**
  * Ends everything that runs for sessions. Their records stay, and what waits to be saved is the caller's to flush: turns
@@ -21,11 +22,12 @@ export async function performCleanup(core: SessionCore): Promise<void> {
     automations.dispose().then(() => core.log.info(`Disposed AutomationSystem for ${rootPath}`), fail);
   }
   core.automationSystems.clear();
+  const sessions = [...core.sessions.values()];
+  for (const session of sessions) if (session.isProcessing) saveCutTurn(core, session);
   for (const sessionId of [...core.deltaFlushTimers.keys(), ...core.pendingDeltas.keys()]) dropDeltas(core, sessionId);
   core.pendingPermissionRequests.clear();
   core.adminRememberApprovals.clear();
 
-  const sessions = [...core.sessions.values()];
   for (const session of sessions) {
     clearTimeout(session.autoRetryTimer);
     session.autoRetryTimer = undefined;

@@ -113,14 +113,14 @@ test('a transcript that cannot be read is never replaced by an empty one', async
   expect(session).toMatchObject({ transcriptUnreadable: false, messages: [{ id: 'm1' }] });
 });
 
-test('messages that waited when the server stopped wait again, with their files', async () => {
+test('after the server was ended by force, messages wait again with their files, and calls that ran have failed', async () => {
   const { rootPath } = sessions.workspace;
   const session = sessions.addSession();
   const storedPath = join(ensureSessionDir(rootPath, session.id), 'attachments', 'a_notes.txt');
   writeFileSync(storedPath, 'Some notes');
   const file = { id: 'a', type: 'text' as const, name: 'notes.txt', mimeType: 'text/plain', size: 10, storedPath };
   session.messages = [
-    message('m1'),
+    message('m1', { role: 'tool', toolStatus: 'executing' }),
     message('m2', { isQueued: true, attachments: [file, { ...file, storedPath: `${storedPath}.gone` }] }),
     message('m3', { isQueued: true, hidden: true }),
   ];
@@ -134,6 +134,7 @@ test('messages that waited when the server stopped wait again, with their files'
     { message: 'm3', messageId: 'm3', options: { hidden: true } },
   ]);
   expect(session.messageQueue[0]?.attachments).toHaveLength(1);
+  expect(session.messages[0]).toMatchObject({ toolStatus: 'error', toolResult: 'Interrupted' });
 });
 
 test('a reload takes over what changed on disk, but not under a working session', async () => {

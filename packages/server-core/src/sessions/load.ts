@@ -22,10 +22,12 @@ import { type FileAttachment, readFileAttachment } from '@orvik/shared/utils/fil
 import { setLargeResultFilter } from '@orvik/shared/utils/large-response';
 import { loadWorkspaceConfig } from '@orvik/shared/workspaces/storage';
 import { canonicalLabels } from './broadcasts.ts';
+import { INTERRUPTED } from './constants.ts';
 import type { SessionCore } from './core.ts';
 import { registerSession } from './create.ts';
 import { createLiveSessionEditor } from './live-edits.ts';
 import { createManagedSession, isAttendedSession, type ManagedSession, type QueuedMessage } from './managed-session.ts';
+import { closeOpenCalls } from './tool-events.ts';
 import { processNextQueuedMessage } from './turn-end.ts';
 import { setupConfigWatcher } from './workspace-watch.ts';
 
@@ -126,6 +128,8 @@ function readTranscript(core: SessionCore, session: ManagedSession): StoredSessi
   }
   session.messages = stored?.messages.map(storedToMessage) ?? [];
   session.messagesLoaded = true;
+  // The server that ran them was ended by force.
+  closeOpenCalls(session, INTERRUPTED);
   recoverQueuedMessages(core, session);
   return stored;
 }

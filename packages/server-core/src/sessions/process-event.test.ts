@@ -8,7 +8,7 @@ import { createTestSessions, type TestSessions } from '@orvik/testkit/scripted-a
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ManagedSession } from './managed-session.ts';
 import { processEvent } from './process-event.ts';
-import { maskUnfinishedBrowserInput } from './tool-events.ts';
+import { closeOpenCalls } from './tool-events.ts';
 
 let sessions: TestSessions;
 let session: ManagedSession;
@@ -210,7 +210,7 @@ describe('tool calls', () => {
       start({ ...browser, toolUseId: 'stopped', input: { command } }),
       start({ ...browser, toolUseId: 'list', input: { command: list } }),
     );
-    maskUnfinishedBrowserInput(session);
+    closeOpenCalls(session);
     expect(session.messages.map(({ toolInput }) => toolInput?.command)).toEqual([
       hidden.command,
       'fill @e1 [password: 3 characters]; fill @e2 [password: 11 characters]; click @e3',

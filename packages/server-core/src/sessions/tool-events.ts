@@ -2,7 +2,7 @@ import type { ToolResultEvent, ToolStartEvent } from '@orvik/shared/agent/backen
 import { redactBrowserPasswordFills, redactBrowserToolInput } from '@orvik/shared/agent/browser-password-redaction';
 import { isCanonicalBrowserToolName } from '@orvik/shared/agent/browser-tool-names';
 import { MODEL_REGISTRY } from '@orvik/shared/config/models';
-import type { ToolDisplayMeta } from '@orvik/shared/protocol/messages';
+import type { Message, ToolDisplayMeta } from '@orvik/shared/protocol/messages';
 import { formatPathsToRelative, formatToolInputPaths } from '@orvik/shared/utils/files';
 import { cutText } from '@orvik/shared/utils/text';
 import { isParentTaskTool } from '@orvik/shared/utils/toolNames';
@@ -131,17 +131,26 @@ export async function processToolResult(
 }
 
 /**
- * Hides what was to be typed into a page by calls whose result never came: it may have been a password. For the end of a
- * turn, before the session is saved.
+ * For the end of a turn, before the session is saved: gives calls without a result the outcome that windows show. One
+ * that comes later takes its place.
  */
-export function maskUnfinishedBrowserInput(session: ManagedSession): void {
+export function closeOpenCalls(session: ManagedSession, failure?: string): void {
   for (const message of session.messages) {
-    const { toolInput, toolName } = message;
-    if (message.toolStatus !== 'executing' || !toolInput || !isCanonicalBrowserToolName(toolName ?? '')) continue;
-    // Every word may be the reference of a field.
-    const refs = String(toolInput.command).split(/[\s,;"']+/);
-    message.toolInput = redactBrowserToolInput(toolInput, { refs, typedText: true });
+    if (message.toolStatus !== 'executing') continue;
+    maskBrowserInput(message);
+    message.toolStatus = failure ? 'error' : 'completed';
+    message.toolResult ??= failure ?? '';
+    if (failure) message.isError = true;
   }
+}
+
+/** No result told which field was one for passwords. */
+function maskBrowserInput(message: Message): void {
+  const { toolInput, toolName } = message;
+  if (!toolInput || !isCanonicalBrowserToolName(toolName ?? '')) return;
+  // Every word may be the reference of a field.
+  const refs = String(toolInput.command).split(/[\s,;"']+/);
+  message.toolInput = redactBrowserToolInput(toolInput, { refs, typedText: true });
 }
 
 function toDisplayInput(session: ManagedSession, { toolName, input }: ToolStartEvent): ToolInput {

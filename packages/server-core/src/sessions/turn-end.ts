@@ -7,6 +7,7 @@ import { appendMessage } from './append-message.ts';
 import { applyTurnOutcome } from './auto-metadata.ts';
 import { countRunningBackgroundWork, markOrphanedBackgroundTasks } from './background-tasks.ts';
 import { getBrowserPaneManagerForSession } from './browser-control.ts';
+import { INTERRUPTED } from './constants.ts';
 import type { SessionCore, TurnEndReason } from './core.ts';
 import { flushDelta } from './delta-batcher.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -18,12 +19,19 @@ import { type SendMessageExtra, sendMessage } from './send.ts';
 import { announceUserMessage } from './send-busy.ts';
 import { emitSessionComplete } from './session-listeners.ts';
 import { refreshTitleIfDrifted } from './titles.ts';
-import { maskUnfinishedBrowserInput } from './tool-events.ts';
+import { closeOpenCalls } from './tool-events.ts';
 import { finishSuggestionTrace } from './turn-decisions.ts';
 import { applyExternalSessionMetadata } from './workspace-watch.ts';
 
 /** How long a stopped turn may take to end by itself. */
 const STOP_TIMEOUT_MS = 5000;
+
+/** What is shown as the result of calls that had none when their turn failed. */
+const FAILURES: Partial<Record<TurnEndReason, string>> = {
+  interrupted: INTERRUPTED,
+  timeout: INTERRUPTED,
+  error: 'Error occurred',
+};
 
 /** How often an ended turn looks whether its repetition with a new source's tools has begun. */
 const ACTIVATION_POLL_MS = 50;
@@ -36,7 +44,7 @@ export async function onProcessingStopped(core: SessionCore, sessionId: string, 
   const session = core.sessions.get(sessionId);
   if (!session) return;
   core.log.info(`Processing stopped for session ${sessionId}: ${reason}`);
-  closeTurn(core, session);
+  closeTurn(core, session, reason);
   await attempt(core, `The end of a turn in session ${sessionId} failed:`, () => settleTurn(core, session, reason));
 }
 
@@ -175,7 +183,7 @@ export function handOffTurn(
   core.log.info(`Interrupting session ${sessionId} for the user: ${reason}`);
   agent.interruptForHandoff(reason);
   recoverPendingSteers(core, session);
-  closeTurn(core, session);
+  closeTurn(core, session, 'complete');
   const answer = takeNewAnswer(session);
 
   const panes = getBrowserPaneManagerForSession(core, sessionId);
@@ -241,12 +249,20 @@ export function recoverPendingSteers(core: SessionCore, session: ManagedSession)
 }
 
 /** What ends at once with every turn. */
-function closeTurn(core: SessionCore, session: ManagedSession): void {
+function closeTurn(core: SessionCore, session: ManagedSession, reason: TurnEndReason): void {
   core.setProcessing(session, false);
   session.stopRequested = false;
   session.authRetryInProgress = false;
   keepStreamedText(core, session);
-  maskUnfinishedBrowserInput(session);
+  closeOpenCalls(session, FAILURES[reason]);
+}
+
+/** Keeps what a turn has brought that ends together with the server. */
+export function saveCutTurn(core: SessionCore, session: ManagedSession): void {
+  keepStreamedText(core, session);
+  closeOpenCalls(session, INTERRUPTED);
+  appendMessage(core, session, { role: 'info', content: 'Response interrupted' });
+  core.persistSession(session);
 }
 
 /** An answer that was cut short stays as it stands on the screen. */
