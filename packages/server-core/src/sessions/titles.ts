@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { createBackendFromConnection } from '@orvik/shared/agent/backend/factory';
 import type { AgentBackend } from '@orvik/shared/agent/backend/types';
+import { toPlainWords } from '@orvik/shared/agent/mentions';
 import { selectSpreadMessages } from '@orvik/shared/agent/titles';
 import { getMiniModel } from '@orvik/shared/config/llm-connections';
 import { getLlmConnection } from '@orvik/shared/config/llm-storage';
@@ -8,7 +9,6 @@ import { resolveTitleLanguageName } from '@orvik/shared/config/storage';
 import type { Message } from '@orvik/shared/protocol/messages';
 import { messageOf } from '@orvik/shared/utils/errors';
 import { cutText } from '@orvik/shared/utils/text';
-import { sanitizeForTitle } from '../domain/session-title.ts';
 import { resolveConnectionEnvironment } from './auth-requests.ts';
 import type { SessionCore } from './core.ts';
 import { ensureMessagesLoaded } from './load.ts';
@@ -256,7 +256,7 @@ function initialTitle({ content, badges = [] }: Message): string {
     (text, { rawText, label }) => (rawText && label ? text.replace(rawText, () => label) : text),
     content,
   );
-  const text = sanitizeForTitle(words);
+  const text = toPlainWords(words);
   return text.length > INITIAL_TITLE_LENGTH ? `${cutText(text, INITIAL_TITLE_LENGTH)}…` : text;
 }
 

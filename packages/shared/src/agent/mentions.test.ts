@@ -5,6 +5,7 @@ import {
   resolveFileMentions,
   resolveSkillMentions,
   resolveSourceMentions,
+  toPlainWords,
 } from './mentions.ts';
 
 test('a message lists each thing that it mentions once', () => {
@@ -47,4 +48,21 @@ test.each([
   ['[file:]', '/w', '[file:]'],
 ])('%s in %s becomes %s', (text, folder, expected) => {
   expect(resolveFileMentions(text, folder)).toBe(expected);
+});
+
+test.each([
+  ['[file:/a b.txt]  ', ''],
+  ['Fix <edit_request>\n<x>old</x>\n</edit_request> it', 'Fix it'],
+  ['a < b <b>c</b>', 'a c'],
+  ['1 < 2 and [file: open', '1 < 2 and [file: open'],
+  ['[skill:My Space:writer] poem [skill:a:b:c]', 'poem [skill:a:b:c]'],
+  ['[source:mail] new  letters [folder:/x]', 'new letters'],
+])('the words of %j are %j', (message, words) => {
+  expect(toPlainWords(message)).toBe(words);
+});
+
+test('a large text without closing marks is searched quickly', () => {
+  const started = performance.now();
+  toPlainWords('<[file:'.repeat(100_000));
+  expect(performance.now() - started).toBeLessThan(2000);
 });

@@ -81,6 +81,28 @@ export function resolveFileMentions(text: string, workingDirectory: string): str
   return text.replace(FILE, describe('file')).replace(FOLDER, describe('folder'));
 }
 
+/**
+ * What a message may hold besides words, each with its end. Where no end follows there is no markup: looking for one
+ * again and again would take very long in a large text.
+ */
+const MARKUP: readonly [markup: RegExp, end: string][] = [
+  [/<edit_request>[\s\S]*?<\/edit_request>/g, '</edit_request>'],
+  [/<[^>]+>/g, '>'],
+  [SKILL, ']'],
+  [SOURCE, ']'],
+  [FILE, ']'],
+  [FOLDER, ']'],
+];
+
+/** A message's own words in one line: without tags, edit requests and mentions. */
+export function toPlainWords(message: string): string {
+  const words = MARKUP.reduce((text, [markup, end]) => {
+    const last = text.lastIndexOf(end);
+    return last === -1 ? text : text.slice(0, last + end.length).replace(markup, '') + text.slice(last + end.length);
+  }, message);
+  return words.replace(/\s+/g, ' ').trim();
+}
+
 function mentioned(text: string, pattern: RegExp): string[] {
   return [...new Set([...text.matchAll(pattern)].flatMap((match) => match[1] ?? []))];
 }

@@ -117,17 +117,8 @@ test('the header sums up the transcript', () => {
 
 test.each([
   ['[file:src/a b.ts] [skill:docs:write] fix\n the  <b>bug</b>', 'fix the bug'],
-  ['<edit_request>\n<x>hidden</x>\n</edit_request>Make it blue', 'Make it blue'],
   ['[file:a.ts][skill:x]', undefined],
-  ['[skill:a:b:c] go', '[skill:a:b:c] go'],
-  ['1 < 2 and [file: open', '1 < 2 and [file: open'],
   ['word '.repeat(80), 'word '.repeat(30)],
 ])('preview of %j', (content, preview) => {
   expect(toPreview(content)).toBe(preview);
-});
-
-test('a preview of a large text without closing marks is quick', () => {
-  const started = performance.now();
-  toPreview('<[file:'.repeat(100_000));
-  expect(performance.now() - started).toBeLessThan(2000);
 });

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { closeSync, openSync, readFileSync, readSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { toPlainWords } from '../agent/mentions.ts';
 import { parsePermissionMode } from '../agent/mode-types.ts';
 import type { Message } from '../protocol/messages.ts';
 import { debug } from '../utils/debug.ts';
@@ -28,19 +29,6 @@ const LINE_FEED = 0x0a;
 const PIECE_LENGTH = 1024 * 1024;
 
 const LAST_MESSAGE_ROLES: readonly LastMessageRole[] = ['user', 'assistant', 'plan', 'tool', 'error'];
-
-/**
- * What a first message may hold besides words, each with its end. Where no end follows there is no markup: looking for
- * one again and again would take very long in a large text.
- */
-const PREVIEW_MARKUP: readonly [markup: RegExp, end: string][] = [
-  [/<edit_request>[\s\S]*?<\/edit_request>/g, '</edit_request>'],
-  [/<[^>]+>/g, '>'],
-  [/\[skill:(?:[\w-]+:)?[\w-]+\]/g, ']'],
-  [/\[source:[\w-]+\]/g, ']'],
-  [/\[file:[^\]]+\]/g, ']'],
-  [/\[folder:[^\]]+\]/g, ']'],
-];
 
 /** The first line of a session file; null when it cannot be read. */
 export function readSessionHeader(file: string): SessionHeader | null {
@@ -110,7 +98,7 @@ export function createSessionHeader(session: StoredSession): SessionHeader {
     lastUsedAt: Date.now(),
     messageCount: messages.length,
     lastMessageRole: LAST_MESSAGE_ROLES.find((role) => role === lastType),
-    preview: extractPreview(messages),
+    preview: toPreview(messages.find(({ type }) => type === 'user')?.content),
     tokenUsage,
     lastFinalMessageId: messages.findLast((message) => message.type === 'assistant' && !message.isIntermediate)?.id,
   };
@@ -158,18 +146,9 @@ export function expandSessionPath(line: string, folder: string): string {
   return line.replaceAll(SESSION_PATH_TOKEN, () => path);
 }
 
-function extractPreview(messages: readonly StoredMessage[]): string | undefined {
-  return toPreview(messages.find((message) => message.type === 'user')?.content);
-}
-
 /** The beginning of a session's first message, as lists show it. */
 export function toPreview(content: string | undefined): string | undefined {
-  if (!content) return undefined;
-  const words = PREVIEW_MARKUP.reduce((text, [markup, end]) => {
-    const last = text.lastIndexOf(end);
-    return last === -1 ? text : text.slice(0, last + end.length).replace(markup, '') + text.slice(last + end.length);
-  }, content);
-  return cutText(words.replace(/\s+/g, ' ').trim(), PREVIEW_LENGTH) || undefined;
+  return cutText(toPlainWords(content ?? ''), PREVIEW_LENGTH) || undefined;
 }
 
 /** Brings the modes of a header into their present names, in place; what names no mode is removed. */
