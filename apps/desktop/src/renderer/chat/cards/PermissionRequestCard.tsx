@@ -27,8 +27,7 @@ export function PermissionRequestCard({ request, onResponse }: PermissionRequest
     >
       <div>
         <b>{t('chat.permissionTool')}</b> <span className="type-code">{toolName}</span>
-        <br />
-        {description}
+        {description && <p className="whitespace-pre-line">{description}</p>}
       </div>
       {risks.length > 0 && (
         <div className="actions" title={t('chat.permissionRiskHint')}>

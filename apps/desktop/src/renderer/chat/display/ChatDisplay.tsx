@@ -8,6 +8,7 @@ import { useFocusZone } from '../../ui/focus/FocusZoneProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { Button } from '../../ui/kit/Button.tsx';
 import { EmptyPanel, Skeleton, useSkeleton } from '../../ui/kit/Surface.tsx';
+import { describeRequest } from '../cards/describe-request.ts';
 import type { Interaction } from '../cards/types.ts';
 import { Composer } from '../composer/Composer.tsx';
 import { addToDraft } from '../composer/drafts.ts';
@@ -76,7 +77,7 @@ function SessionView({ sessionId, menu }: ChatDisplayProps) {
 function Conversation({ session, isLoading }: { session: WindowSession; isLoading: boolean }) {
   const { id, messages, isProcessing } = session;
   const actions = useChatActions(id);
-  const interaction = useInteraction(id);
+  const interaction = useInteraction(session);
   const query = useAtomValue(transcriptSearchAtom);
   const scroller = useRef<HTMLDivElement>(null);
   const [buildEntries] = useState(createTranscriptBuilder);
@@ -138,14 +139,15 @@ function Conversation({ session, isLoading }: { session: WindowSession; isLoadin
 }
 
 /** What the agent has asked first. */
-function useInteraction(sessionId: string): Interaction | undefined {
-  const [permission] = useAtomValue(permissionRequestsAtomFamily(sessionId));
-  const [signIn] = useAtomValue(authRequestsAtomFamily(sessionId));
+function useInteraction({ id, messages }: WindowSession): Interaction | undefined {
+  const [permission] = useAtomValue(permissionRequestsAtomFamily(id));
+  const [signIn] = useAtomValue(authRequestsAtomFamily(id));
+  const description = permission && describeRequest(permission, messages);
   return useMemo(() => {
-    if (permission)
-      return { type: permission.type === 'admin_approval' ? permission.type : 'permission', data: permission };
+    if (permission?.type === 'admin_approval') return { type: permission.type, data: permission };
+    if (permission) return { type: 'permission', data: { ...permission, description: description ?? '' } };
     return signIn && { type: 'credential', data: signIn };
-  }, [permission, signIn]);
+  }, [permission, description, signIn]);
 }
 
 function NewChat({ sessionId }: { sessionId: string }) {
