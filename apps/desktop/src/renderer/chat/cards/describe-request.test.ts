@@ -14,6 +14,7 @@ test.each([
   ['Execute: npm test', 'npm test', 'Run the tests'],
   ['Guarded mode (hard to undo) · Execute: npm test', 'npm test', 'Guarded mode (hard to undo) · Run the tests'],
   ['Write to notes.md', '', 'Write to notes.md'],
+  ['Edit: notes.md', 'notes.md', 'Run the tests'],
 ])('"%s" says what the call is for, and no command twice', (description, command, expected) => {
   const request = {
     requestId: 'perm-t1',

@@ -6,6 +6,6 @@ export function describeRequest(request: PermissionRequest, messages: readonly W
   const { requestId, description, command } = request;
   const call = messages.findLast(({ toolUseId }) => toolUseId && requestId === `perm-${toolUseId}`);
   if (!command || !description.endsWith(command)) return description;
-  const reason = description.slice(0, -command.length).replace(/(?:^| · )Execute: $/, '');
+  const reason = description.slice(0, -command.length).replace(/(?:^| · )\p{L}+: $/u, '');
   return [reason, call?.toolIntent].filter(Boolean).join(' · ');
 }

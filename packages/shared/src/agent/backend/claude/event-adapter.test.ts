@@ -267,6 +267,11 @@ test.each<[string, SDKMessage, Partial<AgentEvent>[]]>([
   ],
   ['a heartbeat', sdk({ type: 'tool_progress', tool_use_id: 'p-heartbeat-3', parent_tool_use_id: 'p' }), []],
   [
+    'a heartbeat of the wait for a permission',
+    sdk({ type: 'tool_progress', tool_use_id: 'hook-PreToolUse-p-heartbeat-0', parent_tool_use_id: 'p' }),
+    [],
+  ],
+  [
     "another call's heartbeat",
     sdk({ type: 'tool_progress', tool_use_id: 'p-heartbeat-3', parent_tool_use_id: 'q' }),
     [{ type: 'tool_start' }],

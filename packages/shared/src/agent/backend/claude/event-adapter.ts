@@ -234,7 +234,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     if (elapsedSeconds !== undefined) {
       events.push({ type: 'task_progress', toolUseId: parentToolUseId ?? id, elapsedSeconds, turnId: this.#turnId });
     }
-    const heartbeatOf = /^(.*)-heartbeat-\d+$/s.exec(id)?.[1];
+    // While a hook holds a call back, as for the user's permission, the hook's own id stands around that of the call.
+    const heartbeatOf = /^(?:hook-\w+-)?(.*)-heartbeat-\d+$/s.exec(id)?.[1];
     const isHeartbeat = heartbeatOf !== undefined && (!parentToolUseId || heartbeatOf === parentToolUseId);
     // The only news of a call inside a sub-agent may be that it runs.
     if (!isHeartbeat && !this.#turn.emittedToolStarts.has(id)) {
