@@ -114,7 +114,7 @@ export class SessionManager {
   async getSession(sessionId: string): Promise<Session | null> {
     const session = this.#core.sessions.get(sessionId);
     if (!session) return null;
-    await load.ensureMessagesLoaded(this.#core, session);
+    load.ensureMessagesLoaded(this.#core, session);
     return managedToSession(session, { messages: withStreamedText(this.#core, session) });
   }
   getSessionPath(sessionId: string): string | null {

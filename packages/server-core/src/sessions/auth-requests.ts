@@ -103,7 +103,7 @@ export async function completeAuthRequest(
 ): Promise<void> {
   const session = core.sessions.get(sessionId);
   if (!session) return core.log.warn(`Cannot complete auth request - session ${sessionId} not found`);
-  if (!session.messagesLoaded) await ensureMessagesLoaded(core, session);
+  ensureMessagesLoaded(core, session);
 
   const { requestId, sourceSlug, success, cancelled, error, email, workspace } = result;
   const card = findOpenCard(session, requestId);

@@ -227,6 +227,13 @@ function restartWithSource(core: SessionCore, session: ManagedSession, event: So
   }, ACTIVATION_RETRY_DELAY_MS);
 }
 
+/** For a session that goes, or whose server does. */
+export function cancelSourceRetry(session: ManagedSession): void {
+  clearTimeout(session.autoRetryTimer);
+  session.autoRetryTimer = undefined;
+  session.autoRetryPending = undefined;
+}
+
 function findLastUserMessage(session: ManagedSession): Message | undefined {
   return session.messages.findLast(({ role }) => role === 'user');
 }

@@ -1,4 +1,5 @@
 import { setLiveSessionEditor } from '@orvik/shared/sessions/change-sessions';
+import { cancelSourceRetry } from './background-events.ts';
 import type { SessionCore } from './core.ts';
 import { dropDeltas } from './delta-batcher.ts';
 import { disposeManagedAgentRuntime } from './runtime-config.ts';
@@ -28,11 +29,7 @@ export async function performCleanup(core: SessionCore): Promise<void> {
   core.pendingPermissionRequests.clear();
   core.adminRememberApprovals.clear();
 
-  for (const session of sessions) {
-    clearTimeout(session.autoRetryTimer);
-    session.autoRetryTimer = undefined;
-    session.autoRetryPending = undefined;
-  }
+  for (const session of sessions) cancelSourceRetry(session);
   await Promise.all(sessions.map((session) => disposeManagedAgentRuntime(core, session, 'session manager cleanup')));
   core.log.info('Cleanup complete');
 }

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { deleteSessionDraft } from '@orvik/shared/config/drafts';
 import { deleteSession as deleteStoredSession } from '@orvik/shared/sessions/storage';
+import { cancelSourceRetry } from './background-events.ts';
 import { getBrowserPaneManagerForSession } from './browser-control.ts';
 import type { SessionCore } from './core.ts';
 import { dropDeltas } from './delta-batcher.ts';
@@ -50,9 +51,7 @@ async function endWork(core: SessionCore, session: ManagedSession): Promise<void
   dropDeltas(core, sessionId);
   clearAdminRememberApprovalsForSession(core, sessionId);
   clearPendingPermissionRequestsForSession(core, sessionId);
-  clearTimeout(session.autoRetryTimer);
-  session.autoRetryTimer = undefined;
-  session.autoRetryPending = undefined;
+  cancelSourceRetry(session);
   if (isProcessing && agent) {
     agent.forceAbort('user_stop');
     await delay(ABORT_GRACE_MS);

@@ -53,7 +53,8 @@ test('a start knows all sessions by their headers and reads a transcript once', 
   expect(session).toMatchObject({ llmConnection: undefined, connectionLocked: false });
   expect(getPermissionMode(id)).toBe('allow-all');
 
-  await Promise.all([ensureMessagesLoaded(sessions.core, session), ensureMessagesLoaded(sessions.core, session)]);
+  ensureMessagesLoaded(sessions.core, session);
+  ensureMessagesLoaded(sessions.core, session);
   expect(session.messages).toEqual([message('m1')]);
   expect(sessions.logs.filter((line) => line.includes('Lazy-loaded'))).toHaveLength(1);
 });
@@ -103,13 +104,13 @@ test('a transcript that cannot be read is never replaced by an empty one', async
   const text = readFileSync(file, 'utf8');
   writeFileSync(file, `damaged${text}`);
 
-  await ensureMessagesLoaded(sessions.core, session);
+  ensureMessagesLoaded(sessions.core, session);
   expect(session.transcriptUnreadable).toBe(true);
   await expect(sessions.core.saveNow(session)).rejects.toThrow("can't be read");
   expect(readFileSync(file, 'utf8')).toBe(`damaged${text}`);
 
   writeFileSync(file, text);
-  await ensureMessagesLoaded(sessions.core, session);
+  ensureMessagesLoaded(sessions.core, session);
   expect(session).toMatchObject({ transcriptUnreadable: false, messages: [{ id: 'm1' }] });
 });
 
@@ -128,7 +129,7 @@ test('after the server was ended by force, messages wait again with their files,
   session.isProcessing = true;
   await sessions.core.saveNow(session);
   session.messagesLoaded = false;
-  await ensureMessagesLoaded(sessions.core, session);
+  ensureMessagesLoaded(sessions.core, session);
   expect(session.messageQueue).toMatchObject([
     { message: 'm2', messageId: 'm2', attachments: [{ name: 'notes.txt', text: 'Some notes', storedPath }] },
     { message: 'm3', messageId: 'm3', options: { hidden: true } },

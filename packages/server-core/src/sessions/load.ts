@@ -76,8 +76,7 @@ function forEachWorkspace(core: SessionCore, task: string, work: (workspace: Wor
 }
 
 /** Reads the transcript unless it is in memory. */
-export async function ensureMessagesLoaded(core: SessionCore, session: ManagedSession): Promise<void> {
-  // Read in one step: of several who ask at the same time, only the first finds it missing.
+export function ensureMessagesLoaded(core: SessionCore, session: ManagedSession): void {
   if (session.messagesLoaded) return;
   const stored = readTranscript(core, session);
   if (!stored) return;

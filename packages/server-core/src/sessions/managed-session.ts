@@ -66,11 +66,10 @@ export interface ManagedSession extends PersistentState {
   acceptedSteers?: Map<string, QueuedMessage> | undefined;
   /** Several queued messages replayed as one turn: the first one's id to all their ids. */
   replayMergedIds?: Map<string, string[]> | undefined;
-  lastSentMessage?: string | undefined;
-  lastSentAttachments?: FileAttachment[] | undefined;
-  lastSentStoredAttachments?: StoredAttachment[] | undefined;
-  lastSentOptions?: SendMessageOptions | undefined;
-  lastSentMessageIds?: string[] | undefined;
+  /** What the turn was started with. */
+  lastSent?:
+    | (Pick<QueuedMessage, 'message' | 'attachments' | 'storedAttachments' | 'options'> & { messageIds: string[] })
+    | undefined;
   authRetryAttempted?: boolean | undefined;
   authRetryInProgress?: boolean | undefined;
   autoRetryTimer?: NodeJS.Timeout | undefined;

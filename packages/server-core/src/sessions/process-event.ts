@@ -158,7 +158,7 @@ async function showInfo(
 function showError(core: SessionCore, session: ManagedSession, text: string): void {
   const { id: sessionId, workspace } = session;
   if (isExpectedError(core, session, text)) return;
-  if (isAuthenticationFailure(text) && attemptAuthRetry(core, sessionId, session, workspace.id)) return;
+  if (isAuthenticationFailure(text) && attemptAuthRetry(core, session)) return;
   const { timestamp } = appendMessage(core, session, { role: 'error', content: text });
   core.sendEvent({ type: 'error', sessionId, error: text, timestamp }, workspace.id);
 }
@@ -169,7 +169,7 @@ function showTypedError(core: SessionCore, session: ManagedSession, failure: Age
   if (isExpectedError(core, session, message || title)) return;
   core.log.info(`Agent error in ${sessionId}:`, failure);
   const isAuthentication = code === 'invalid_api_key' || code === 'expired_oauth_token';
-  if (isAuthentication && attemptAuthRetry(core, sessionId, session, workspace.id, code)) return;
+  if (isAuthentication && attemptAuthRetry(core, session, code)) return;
 
   const { timestamp } = appendMessage(core, session, {
     role: 'error',

@@ -132,7 +132,7 @@ test('a prompt runs as a session of its own, with what it mentions and in its ch
   expect(getLabel(workspace.rootPath, 'weekly-report')?.name).toBe('Weekly Report');
   const topic = { workspaceId: workspace.id, sessionId: session.id, topicName: 'News' };
   expect(core.automationBinder).toHaveBeenCalledWith(topic);
-  expect(session.lastSentOptions).toEqual({ skillSlugs: ['report'] });
+  expect(session.lastSent?.options).toEqual({ skillSlugs: ['report'] });
   expect(agents[0]?.callsOf('chat')[0]?.[0]).toBe('Prompt of a');
 });
 

@@ -177,7 +177,7 @@ async function shouldRunPromptAutomation(core: SessionCore, prompt: PendingPromp
   if (!semanticCondition) return { run: true };
   try {
     const session = core.sessions.get(String(payload.sessionId));
-    if (session) await ensureMessagesLoaded(core, session);
+    if (session) ensureMessagesLoaded(core, session);
     const verdict = await core.ports.decisions.checkAutomationCondition(
       semanticCondition,
       {

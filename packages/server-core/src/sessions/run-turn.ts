@@ -60,11 +60,9 @@ export function beginTurn(
   if (!extra.isAuthRetry) session.authRetryAttempted = false;
   if (!extra.isAuthRetry && !isActivationResend) session.turnFromUser = !userMessage.hidden;
 
-  session.lastSentMessage = message;
-  session.lastSentAttachments = extra.attachments;
-  session.lastSentStoredAttachments = extra.storedAttachments;
-  session.lastSentOptions = extra.options;
-  session.lastSentMessageIds = session.replayMergedIds?.get(userMessage.id) ?? [userMessage.id];
+  const { attachments, storedAttachments, options } = extra;
+  const messageIds = session.replayMergedIds?.get(userMessage.id) ?? [userMessage.id];
+  session.lastSent = { message, attachments, storedAttachments, options, messageIds };
   session.replayMergedIds?.delete(userMessage.id);
 
   const { processingGeneration: generation, stopEpoch = 0 } = session;
@@ -164,7 +162,7 @@ function wasStopped({ session, stopEpoch }: Turn): boolean {
 /** The agent never saw these messages: the next start of the server sends them. */
 function queueForNextStart(core: SessionCore, session: ManagedSession): void {
   for (const message of session.messages) {
-    if (session.lastSentMessageIds?.includes(message.id)) message.isQueued = true;
+    if (session.lastSent?.messageIds.includes(message.id)) message.isQueued = true;
   }
   core.persistSession(session);
 }

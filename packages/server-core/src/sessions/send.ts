@@ -51,11 +51,8 @@ export async function sendMessage(
     return;
   }
 
-  if (!session.messagesLoaded) {
-    await ensureMessagesLoaded(core, session);
-    if (!core.isLive(session)) throw notFound(sessionId);
-  }
-  // From here to the start of the turn nothing may wait: another message could take the session in between.
+  ensureMessagesLoaded(core, session);
+  // Up to the start of the turn nothing may wait: another message could take the session in between.
   if (session.transcriptUnreadable) throw new Error(`The file of session ${sessionId} can't be read`);
   if (!isCompactionCommand(message)) session.pendingPlanExecution = undefined;
   if (session.isProcessing && !isAuthRetry) return sendWhileBusy(core, session, message, extra);

@@ -21,7 +21,7 @@ export async function setSessionConnection(
     throw new Error(reason);
   };
   if (!session) return refuse(`Session ${sessionId} not found`);
-  if (!session.messagesLoaded) await ensureMessagesLoaded(core, session);
+  ensureMessagesLoaded(core, session);
   if (session.messages.length > 0 || session.transcriptUnreadable) {
     return refuse('Cannot change connection after session has started');
   }
@@ -44,7 +44,7 @@ export async function updateSessionModel(
   const session = core.sessions.get(sessionId);
   if (!session) return;
   // Whether the session has settled on a connection may stand in its file alone.
-  if (!session.messagesLoaded) await ensureMessagesLoaded(core, session);
+  ensureMessagesLoaded(core, session);
   session.model = model ?? undefined;
   if (connectionSlug && !session.connectionLocked) session.llmConnection = connectionSlug;
   await core.saveNow(session);

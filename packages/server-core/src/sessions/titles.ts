@@ -130,7 +130,7 @@ export async function refreshTitle(
     core.log.warn(`refreshTitle: session ${sessionId} not found`);
     return { success: false, error: 'Session not found' };
   }
-  await ensureMessagesLoaded(core, session);
+  ensureMessagesLoaded(core, session);
   const texts = session.messages.filter(({ role }) => role === 'user').map(({ content }) => content);
   const chosen = selectSpreadMessages(texts);
   if (chosen.length === 0) return { success: false, error: 'No user messages to generate title from' };

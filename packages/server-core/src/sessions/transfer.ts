@@ -290,7 +290,7 @@ async function prepareExport(
 
 /** Asked of an agent that lives only so long: the session's own conversation stays as it is. */
 async function generateRemoteTransferSummary(core: SessionCore, session: ManagedSession): Promise<string | undefined> {
-  await ensureMessagesLoaded(core, session);
+  ensureMessagesLoaded(core, session);
   const messages = conversationOf(session);
   if (messages.length === 0) return undefined;
 

@@ -204,22 +204,16 @@ export function handOffTurn(
  * Repeats the turn with a new agent because its sign-in had run out. False when that was tried before: the caller then
  * shows the error.
  */
-export function attemptAuthRetry(
-  core: SessionCore,
-  sessionId: string,
-  session: ManagedSession,
-  workspaceId: string,
-  errorCode?: string,
-): boolean {
-  const { authRetryAttempted, stopRequested, lastSentMessage } = session;
-  if (authRetryAttempted || stopRequested || lastSentMessage === undefined) return false;
+export function attemptAuthRetry(core: SessionCore, session: ManagedSession, errorCode?: string): boolean {
+  const { id: sessionId, authRetryAttempted, stopRequested, lastSent } = session;
+  if (authRetryAttempted || stopRequested || !lastSent) return false;
   core.log.info(`Authentication failed in session ${sessionId}, trying once more with a new agent`);
   session.authRetryAttempted = true;
   session.authRetryInProgress = true;
   const message = 'Token expired, refreshing session…';
-  core.sendEvent({ type: 'info', sessionId, message, timestamp: core.monotonic() }, workspaceId);
+  core.sendEvent({ type: 'info', sessionId, message, timestamp: core.monotonic() }, session.workspace.id);
   // The agent is still handing over the event that brought us here.
-  setImmediate(() => void repeatTurn(core, session, errorCode));
+  setImmediate(() => void repeatTurn(core, session, lastSent, errorCode));
   return true;
 }
 
@@ -344,28 +338,26 @@ function forceEndLater(core: SessionCore, session: ManagedSession): void {
 }
 
 /** The session stays busy all the while, so that no other message takes the turn's place. */
-async function repeatTurn(core: SessionCore, session: ManagedSession, errorCode: string | undefined): Promise<void> {
-  const { id: sessionId, processingGeneration: generation, lastSentMessage: text = '' } = session;
+async function repeatTurn(
+  core: SessionCore,
+  session: ManagedSession,
+  { message, messageIds, ...sent }: NonNullable<ManagedSession['lastSent']>,
+  errorCode: string | undefined,
+): Promise<void> {
+  const { id: sessionId, processingGeneration: generation } = session;
   await disposeManagedAgentRuntime(core, session, 'authentication retry');
   if (!core.isCurrent(session, generation) || !session.isProcessing) return;
   if (session.stopRequested || core.shuttingDown) {
     void onProcessingStopped(core, sessionId, 'interrupted');
     return;
   }
-  const messageIds = session.lastSentMessageIds ?? [];
   const existingMessageId = session.messages.find(({ id }) => messageIds.includes(id))?.id;
   if (existingMessageId) {
     session.replayMergedIds ??= new Map();
     session.replayMergedIds.set(existingMessageId, messageIds);
   }
-  const extra = {
-    attachments: session.lastSentAttachments,
-    storedAttachments: session.lastSentStoredAttachments,
-    options: session.lastSentOptions,
-    existingMessageId,
-    isAuthRetry: true,
-  };
-  await sendAgain(core, session, text, extra, (error) => {
+  const extra = { ...sent, existingMessageId, isAuthRetry: true };
+  await sendAgain(core, session, message, extra, (error) => {
     core.log.error(`Auth retry of session ${sessionId} failed:`, error);
     core.captureException(error, { errorSource: 'auth-retry', sessionId });
     const content = 'Authentication failed. Please check your credentials.';

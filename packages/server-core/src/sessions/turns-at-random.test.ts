@@ -88,7 +88,7 @@ test.concurrent.each(
   const sends: Promise<void>[] = [];
   for (let step = 0; step < 120; step++) {
     if (random() < 0.15) {
-      if (session.isProcessing) stopped.add(session.lastSentMessage);
+      if (session.isProcessing) stopped.add(session.lastSent?.message);
       await cancelProcessing(core, session.id, pick(true, false));
     } else {
       const text = `m${step}`;
