@@ -282,6 +282,17 @@ test.each<[string, SDKMessage, Partial<AgentEvent>[]]>([
     [{ type: 'context_usage' }, { type: 'info', message: 'Compacted Conversation', compactionTrigger: 'auto' }],
   ],
   [
+    'a call that the user denied',
+    sdk({
+      type: 'user',
+      message: {
+        role: 'user',
+        content: [{ type: 'tool_result', tool_use_id: 't', content: 'PreToolUse:Edit hook error: No', is_error: true }],
+      },
+    }),
+    [{ type: 'tool_result', result: 'No', isError: true }],
+  ],
+  [
     'a call that was left to run',
     sdk({
       type: 'user',

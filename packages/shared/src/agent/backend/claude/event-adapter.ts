@@ -62,6 +62,9 @@ const MAX_MAIN_AGENT_TASKS = 500;
 const DETACHED_TOOL_CALL_RESULT =
   'Still running in the background — the result goes straight to the agent when it finishes.';
 
+/** The executable puts it before the reason for which a hook held a call back. */
+const HOOK_NAME = /^PreToolUse:\S+ hook error: /;
+
 const DEFAULT_WINDOWS_SKILLS_DIR = 'C:\\ProgramData\\ClaudeCode\\.claude\\skills';
 
 /**
@@ -221,10 +224,12 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       turnId: this.#turnId,
       parentToolUseId: message.parent_tool_use_id || undefined,
     });
-    if (!isDetached(message.tool_use_result)) return events;
-    return events.map((event) =>
-      event.type === 'tool_result' ? { ...event, result: DETACHED_TOOL_CALL_RESULT, isError: false } : event,
-    );
+    const wasDetached = isDetached(message.tool_use_result);
+    return events.map((event) => {
+      if (event.type !== 'tool_result') return event;
+      if (wasDetached) return { ...event, result: DETACHED_TOOL_CALL_RESULT, isError: false };
+      return { ...event, result: event.result.replace(HOOK_NAME, '') };
+    });
   }
 
   #adaptToolProgress(message: SDKToolProgressMessage): AgentEvent[] {
