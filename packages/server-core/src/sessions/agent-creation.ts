@@ -72,7 +72,7 @@ async function createAgent(core: SessionCore, session: ManagedSession): Promise<
     workspaceRootPath: rootPath,
     sessionPath,
   });
-  const miniModel = connection ? getMiniModel(connection) || connection.defaultModel : undefined;
+  const miniModel = connection ? getMiniModel(connection) : undefined;
   const ownEnvironment = {
     ORVIK_WORKSPACE_PATH: rootPath,
     // Of the agent's own processes: those of several sessions run at once.

@@ -144,8 +144,8 @@ function chooseModel(options: CreateSessionOptions, defaults: WorkspaceSessionDe
   const wanted = options.model || defaults.model;
   if (wanted !== 'fast' && wanted !== 'default') return wanted;
   const connection = resolveSessionConnection(options.llmConnection, defaults.defaultLlmConnection);
-  const mini = connection && wanted === 'fast' ? getMiniModel(connection) : undefined;
-  return mini || connection?.defaultModel || defaults.model;
+  const model = connection && wanted === 'fast' ? getMiniModel(connection) : connection?.defaultModel;
+  return model || defaults.model;
 }
 
 /** The one that is asked for must exist; a parent's may be gone. */

@@ -10,7 +10,7 @@ import type { SessionCore } from './core.ts';
 import type { ManagedSession, QueuedMessage } from './managed-session.ts';
 import type { SendMessageExtra } from './send.ts';
 import { decisionFeatureActive, markQueuedContinuation, steerQueuedIfDecided } from './turn-decisions.ts';
-import { type MidTurnDelivery, resolveMidStreamDeliveryOutcome, shouldAttemptMidStreamSteer } from './turn-rules.ts';
+import type { MidTurnDelivery } from './turn-rules.ts';
 
 /**
  * Takes a message for a session whose turn runs: the turn gets it, or it waits for the turn's end. Settles once the
@@ -41,24 +41,22 @@ export async function sendWhileBusy(
 
   // An agent that isn't at work can't be steered, and would give up its background work if it were asked.
   const agent = session.isChatting && !session.stopRequested ? session.agent : null;
-  const triesSteer = shouldAttemptMidStreamSteer(behavior, isPlainText, agent);
-  const steeredAgent = triesSteer && agent?.redirect(message, { messageId: userMessage.id }) ? agent : undefined;
-  if (steeredAgent) noteSteered(session, steeredAgent, entry);
+  const triesSteer = behavior === 'steer' && isPlainText && agent !== null && !agent.isCompactionInFlight();
+  const isSteered = triesSteer && agent.redirect(message, { messageId: userMessage.id });
+  if (isSteered) noteSteered(session, agent, entry);
   core.log.info('mid-stream send', {
     sessionId: session.id,
     behavior,
-    steered: steeredAgent !== undefined,
+    steered: isSteered,
     isPlainText,
     compactionInFlight: agent?.isCompactionInFlight() ?? false,
     queueLength: session.messageQueue.length,
   });
 
-  const outcome = resolveMidStreamDeliveryOutcome(triesSteer ? 'steer' : 'queue', steeredAgent !== undefined);
-  userMessage.isQueued = outcome.shouldQueue;
-  const status = outcome.shouldQueue ? 'queued' : 'accepted';
-  announceUserMessage(core, session, userMessage, status, entry.optimisticMessageId);
-  if (outcome.wasInterrupted) session.wasInterrupted = true;
-  if (outcome.shouldQueue) {
+  userMessage.isQueued = !isSteered;
+  announceUserMessage(core, session, userMessage, isSteered ? 'accepted' : 'queued', entry.optimisticMessageId);
+  if (!isSteered) {
+    if (triesSteer) session.wasInterrupted = true;
     session.messageQueue.push(entry);
     if (asksModel) entry.continuationCheck = markQueuedContinuation(core, session, entry);
     if (asksModel && isPlainText) void steerQueuedIfDecided(core, session, entry, userMessage, configured);

@@ -229,7 +229,7 @@ async function createTitleAgent(core: SessionCore, session: ManagedSession, slug
       workspace,
       ports: core.ports,
       model,
-      miniModel: connection ? (getMiniModel(connection) ?? connection.defaultModel) : undefined,
+      miniModel: connection ? getMiniModel(connection) : undefined,
       session: {
         id: `title-${session.id}`,
         workspaceRootPath: workspace.rootPath,

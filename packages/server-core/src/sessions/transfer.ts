@@ -303,8 +303,7 @@ async function generateRemoteTransferSummary(core: SessionCore, session: Managed
     managedModel: model ?? defaults?.model,
   });
   const { connection } = context;
-  const miniModel =
-    (connection && (getMiniModel(connection) || connection.defaultModel)) || getDefaultSummarizationModel();
+  const miniModel = (connection && getMiniModel(connection)) || getDefaultSummarizationModel();
   const agent = createBackendFromResolvedContext(
     context,
     {

@@ -1,24 +1,7 @@
-import type { AgentBackend } from '@orvik/shared/agent/backend/types';
 import type { Message } from '@orvik/shared/protocol/messages';
 import type { QueuedMessage } from './managed-session.ts';
 
 export type MidTurnDelivery = 'steer' | 'queue';
-
-/** Whether a message that arrives during a turn may be handed to the running turn. */
-export function shouldAttemptMidStreamSteer(
-  behavior: MidTurnDelivery,
-  isTextOnly: boolean,
-  agent: Pick<AgentBackend, 'isCompactionInFlight'> | null,
-): boolean {
-  return behavior === 'steer' && isTextOnly && agent !== null && !agent.isCompactionInFlight();
-}
-
-export function resolveMidStreamDeliveryOutcome(
-  behavior: MidTurnDelivery,
-  steered: boolean,
-): { shouldQueue: boolean; wasInterrupted: boolean } {
-  return { shouldQueue: !steered, wasInterrupted: behavior === 'steer' && !steered };
-}
 
 /** Whether the entry will be sent as one turn with another one of the queue. */
 export function isInQueuedContinuation(queue: readonly QueuedMessage[], entry: QueuedMessage): boolean {

@@ -265,7 +265,7 @@ export function getQuenlowAnthropicCompatProfile(baseUrl?: string): AnthropicCom
   );
 }
 
-/** The model for titles, summaries and other cheap work; callers fall back to the default model. */
+/** The model for titles, summaries and other cheap work; the default model where there is no list to choose from. */
 export function getMiniModel(connection: LlmConnection): string | undefined {
   const { baseUrl, providerType, omniAuthProvider, models = [] } = connection;
   const profile = getQuenlowAnthropicCompatProfile(baseUrl);
@@ -283,7 +283,7 @@ export function getMiniModel(connection: LlmConnection): string | undefined {
 
   const keyword = miniModelKeyword(providerType);
   const small = allowed.find((model) => keyword.test(searchTextOf(model))) ?? allowed.at(-1) ?? models.at(-1);
-  return small && modelIdOf(small);
+  return small ? modelIdOf(small) : connection.defaultModel;
 }
 
 /** Position in a preferred list, whose entries match by prefix; -1 for a model that isn't in it or is retired. */
