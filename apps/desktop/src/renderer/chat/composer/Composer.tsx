@@ -104,7 +104,7 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
   const usageLabels = getContextUsageLabels(usage);
   // Without the notes that go with a message.
   const sendCommand = (message: string) => shell.onSendMessage(sessionId, message);
-  const compact = () => void sendCommand('/compact').catch((error) => toast.error(String(error)));
+  const compact = () => void sendCommand('/compact').catch((error) => toast.error(messageOf(error)));
   const menu = useComposerMenu({
     permissionMode,
     onPermissionModeChange: setPermissionMode,

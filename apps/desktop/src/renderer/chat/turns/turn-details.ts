@@ -53,5 +53,8 @@ function fenceResult(content: string): string[] {
 }
 
 function fence(text: string, language = ''): string[] {
-  return [`\`\`\`${language}`, text, '```'];
+  // One in the text, such as in a Markdown file, must not end it.
+  const [longest = ''] = (text.match(/`{3,}/g) ?? []).sort((a, b) => b.length - a.length);
+  const marks = longest ? `${longest}\`` : '```';
+  return [marks + language, text, marks];
 }

@@ -195,13 +195,13 @@ it('shows what a call was given and what came of it', () => {
 });
 
 it('writes a turn down', () => {
-  const activities = [call('x', { toolInput: { a: 1 }, content: '[no JSON' })];
+  const activities = [call('x', { toolInput: { a: 1 }, content: '[no JSON\n```' })];
   const text = buildTurnDetailsMarkdown({ isComplete: true, activities, response: { text: 'Done' } });
   expect(text).toBe(
     [
       ...['# Turn Details', '', '**Status:** Complete · 1 step', '', '---', '', '## Activities', ''],
       ...['### ✅ Read', '', '**Input:**', '```json', '{\n  "a": 1\n}', '```', ''],
-      ...['**Result:**', '```', '[no JSON', '```', '', '---', '', '## Response', '', 'Done'],
+      ...['**Result:**', '````', '[no JSON\n```', '````', '', '---', '', '## Response', '', 'Done'],
     ].join('\n'),
   );
 });
