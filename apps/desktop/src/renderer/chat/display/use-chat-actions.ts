@@ -106,11 +106,11 @@ function takeRequest(store: Store, { type, data }: Interaction): () => void {
   const isSameTurn = () => store.get(sessionAtomFamily(data.sessionId))?.isProcessing === session?.isProcessing;
   if (type === 'credential') {
     const requests = authRequestsAtomFamily(data.sessionId);
-    store.set(requests, (list) => list.filter((request) => request !== data));
+    store.set(requests, (list) => list.filter(({ requestId }) => requestId !== data.requestId));
     return () => isSameTurn() && store.set(requests, (list) => [data, ...list]);
   }
   const requests = permissionRequestsAtomFamily(data.sessionId);
-  store.set(requests, (list) => list.filter((request) => request !== data));
+  store.set(requests, (list) => list.filter(({ requestId }) => requestId !== data.requestId));
   return () => isSameTurn() && store.set(requests, (list) => [data, ...list]);
 }
 
