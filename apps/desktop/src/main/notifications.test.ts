@@ -23,6 +23,7 @@ function create(platform: NodeJS.Platform) {
     push: (channel, _target, ...args) => void calls.push([channel, ...args]),
     windows: {
       focusOrCreateWindow: async () => window,
+      getAllWindowsForWorkspace: () => shell.windows,
       getLastActiveWindow: () => window,
       whenConnected: async () => void calls.push(['whenConnected']),
       pushToWindow: (_window, channel, ...args) => void calls.push([channel, ...args]),
@@ -30,7 +31,7 @@ function create(platform: NodeJS.Platform) {
   });
   const takeCalls = () => calls.splice(0);
   takeCalls();
-  return { notifications, window, takeCalls };
+  return { notifications, shell, window, takeCalls };
 }
 
 test('puts the number of unread sessions on the icon of macOS', () => {
@@ -66,4 +67,18 @@ test('puts the number on the taskbar of Windows and the launcher of Linux', () =
     ['setBadgeCount', 2],
     ['setBadgeCount', 0],
   ]);
+});
+
+test('tells once of what several windows saw, unless the user looks at one of them', async () => {
+  const { notifications, shell, window, takeCalls } = create('linux');
+  const other = shell.createWindow({ width: 1, height: 1, backgroundColor: '', isOwnUrl: () => true });
+  const tell = async () => {
+    takeCalls();
+    const notification = { title: 'Done', body: '', workspaceId: 'w', sessionId: 's' };
+    for (const each of [window, other]) await notifications.showForWindow(each, notification);
+    return takeCalls().length;
+  };
+  expect(await tell()).toBe(1);
+  await other.focus();
+  expect(await tell()).toBe(0);
 });

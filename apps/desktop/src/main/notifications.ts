@@ -1,12 +1,15 @@
 import { readFileSync } from 'node:fs';
-import type { ShellHost } from '@orvik/desktop-shell/shell-host';
+import type { ShellHost, ShellWindow } from '@orvik/desktop-shell/shell-host';
 import type { EventSink } from '@orvik/shared/protocol/rpc';
 import { mainLog } from './logger.ts';
 import type { WindowManager } from './window-manager.ts';
 
 export interface NotificationsOptions {
   shell: ShellHost;
-  windows: Pick<WindowManager, 'focusOrCreateWindow' | 'getLastActiveWindow' | 'whenConnected' | 'pushToWindow'>;
+  windows: Pick<
+    WindowManager,
+    'focusOrCreateWindow' | 'getAllWindowsForWorkspace' | 'getLastActiveWindow' | 'whenConnected' | 'pushToWindow'
+  >;
   push: EventSink;
   /** The application's icon, a PNG file. */
   iconPath?: string | undefined;
@@ -39,6 +42,14 @@ export class Notifications {
     } catch (error) {
       mainLog.error('Failed to initialize badge icon:', error);
     }
+  }
+
+  /** All windows of a workspace tell of the same answer: one is heard, and none while the user looks at another. */
+  async showForWindow(window: ShellWindow, notification: SessionNotification): Promise<void> {
+    const { shell, windows } = this.#options;
+    const telling = windows.getAllWindowsForWorkspace(notification.workspaceId);
+    const isSeen = telling.some((each) => each === shell.focusedWindow);
+    if (window === telling[0] && !isSeen) await this.show(notification);
   }
 
   async show(notification: SessionNotification): Promise<void> {

@@ -45,8 +45,8 @@ export function registerSystemGuiHandlers(
   server.handle('badge:setIcon', (_context, dataUrl) => notifications.setBadgeImage(dataUrl));
 
   server.handle('window:getFocusState', () => shell.focusedWindow !== null);
-  server.handle('notification:show', (_context, title, body, workspaceId, sessionId, route) =>
-    notifications.show({ title, body, workspaceId, sessionId, route }),
+  server.handle('notification:show', (context, title, body, workspaceId, sessionId, route) =>
+    notifications.showForWindow(windows.getCaller(context), { title, body, workspaceId, sessionId, route }),
   );
   server.handle('notification:getEnabled', () => getNotificationsEnabled());
   server.handle('notification:setEnabled', async (_context, enabled) => {
