@@ -33,6 +33,7 @@ import { VALUE_TYPE_ICONS } from '../labels/label-value.ts';
 import { StatusIcon } from '../labels/StatusIcon.tsx';
 import { getStatusDisplayName } from '../labels/status-name.ts';
 import { useNavigation } from '../navigation/context.ts';
+import { placeRoute } from '../navigation/place-route.ts';
 import { buildRoute, parseRoute } from '../navigation/routes.ts';
 import { ANY_ID, type NavigationState, type SessionFilter } from '../navigation/types.ts';
 import { listRouteAtom } from '../panels/atoms.ts';
@@ -41,7 +42,6 @@ import { useAppShell } from '../session/shell-context.ts';
 import { createSessionMatcher } from '../sessions/filter.ts';
 import type { NavEntry, NavLink } from '../sidebar/nav-entries.ts';
 import { useServerChannels } from './channels.ts';
-import { placeRoute } from './navigate.ts';
 
 /** By id of the entry: what the user has folded or unfolded. */
 const unfoldedAtom = atomWithStorage<Record<string, boolean>>('orvik-sidebar-unfolded', {}, undefined, {

@@ -1,6 +1,8 @@
 import { Ellipsis, Folder, LayoutTemplate, Timer, Zap } from 'lucide-react';
 import { type ReactNode, useContext } from 'react';
 import { NavigationContext } from '../../app/navigation/context.ts';
+import { placeRoute } from '../../app/navigation/place-route.ts';
+import { parseRoute } from '../../app/navigation/routes.ts';
 import { useT } from '../../ui/i18n.ts';
 import { Menu, MenuItem } from '../../ui/kit/Menu.tsx';
 
@@ -26,7 +28,7 @@ export function MoreMenu({ children }: { children?: ReactNode }) {
       }
     >
       {children}
-      {VIEWS.map(({ route, icon }) => (
+      {VIEWS.filter(({ route }) => placeRoute(parseRoute(route), false)).map(({ route, icon }) => (
         <MenuItem key={route} icon={icon} onSelect={() => navigation.navigate(route)}>
           {t(`sidebar.${route}`)}
         </MenuItem>
