@@ -100,9 +100,6 @@ export class SessionManager {
     return getWorkspaces();
   }
   /** For clients: without what only this machine needs. */
-  getWorkspacesInfo(): Omit<Workspace, 'rootPath' | 'createdAt' | 'remoteServer'>[] {
-    return getWorkspaces().map(({ rootPath: _path, createdAt: _time, remoteServer: _server, ...info }) => info);
-  }
   /** Without transcripts, the last active one first; hidden and archived ones too. */
   getSessions(workspaceId?: string): Session[] {
     return [...this.#core.sessions.values()]

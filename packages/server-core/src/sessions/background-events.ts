@@ -6,6 +6,7 @@ import type {
   TaskCompletedEvent,
 } from '@orvik/shared/agent/backend/events';
 import type { Message } from '@orvik/shared/protocol/messages';
+import { cutText } from '@orvik/shared/utils/text';
 import { evictStaleBackgroundTasks } from './background-tasks.ts';
 import type { SessionCore } from './core.ts';
 import type { BackgroundTaskInfo, ManagedSession } from './managed-session.ts';
@@ -102,7 +103,7 @@ function toRunningTask(event: TaskBackgroundedEvent): BackgroundTaskInfo {
 
 function registerShell(session: ManagedSession, event: ShellBackgroundedEvent): void {
   const { shellId, toolUseId, turnId } = event;
-  const intent = event.intent ?? event.command?.slice(0, MAX_COMMAND_INTENT_CHARS);
+  const intent = event.intent ?? (event.command && cutText(event.command, MAX_COMMAND_INTENT_CHARS));
   const known = session.backgroundTaskRegistry.get(shellId);
   if (!known) {
     const shell = { taskId: shellId, toolUseId, intent, startTime: Date.now(), turnId } as const;

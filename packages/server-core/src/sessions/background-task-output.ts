@@ -123,5 +123,5 @@ function describeToolCall(name: string, input: Record<string, unknown>): string 
 }
 
 function firstLine(text: string | undefined): string | undefined {
-  return text?.split(/\r?\n/, 1)[0]?.slice(0, MAX_LABEL_CHARS);
+  return text && cutText(text.split(/\r?\n/, 1)[0] ?? '', MAX_LABEL_CHARS);
 }

@@ -1,7 +1,4 @@
 import type { ThemeOverride } from '@orvik/shared/config/theme';
-import { listLabels } from '@orvik/shared/labels/storage';
-import type { LabelNode } from '@orvik/shared/labels/types';
-import { canonicalizeSessionLabels } from '@orvik/shared/labels/values';
 import type { LoadedPage } from '@orvik/shared/ports/pages';
 import type { LoadedSkill } from '@orvik/shared/ports/skills';
 import type { LoadedSource } from '@orvik/shared/ports/sources';
@@ -48,25 +45,6 @@ export function broadcastPagesChanged(core: SessionCore, workspaceId: string, pa
 
 export function broadcastDefaultPermissionsChanged(core: SessionCore): void {
   broadcast(core, 'Broadcasting default permissions changed', 'permissions:defaultsChanged', { to: 'all' }, null);
-}
-
-/**
- * The one form in which a session's labels are kept, so that windows, automations and agents see each label once.
- * `tree` is the workspace's label tree, read when it isn't given. Labels stay as they are when it can't be read.
- */
-export function canonicalLabels<Labels extends string[] | undefined>(
-  core: SessionCore,
-  workspaceRootPath: string,
-  labels: Labels,
-  tree?: readonly LabelNode[],
-): Labels | string[] {
-  if (!labels?.length) return labels;
-  try {
-    return canonicalizeSessionLabels(labels, tree ?? listLabels(workspaceRootPath));
-  } catch (error) {
-    core.log.warn('Could not canonicalize session labels:', error);
-    return labels;
-  }
 }
 
 function broadcast<C extends string>(

@@ -21,12 +21,12 @@ import { SESSION_PERSISTENT_FIELDS, type SessionMetadata, type StoredSession } f
 import { type FileAttachment, readFileAttachment } from '@orvik/shared/utils/files';
 import { setLargeResultFilter } from '@orvik/shared/utils/large-response';
 import { loadWorkspaceConfig } from '@orvik/shared/workspaces/storage';
-import { canonicalLabels } from './broadcasts.ts';
 import { INTERRUPTED } from './constants.ts';
 import type { SessionCore } from './core.ts';
 import { registerSession } from './create.ts';
 import { createLiveSessionEditor } from './live-edits.ts';
 import { createManagedSession, isAttendedSession, type ManagedSession, type QueuedMessage } from './managed-session.ts';
+import { canonicalLabels } from './metadata.ts';
 import { closeOpenCalls } from './tool-events.ts';
 import { processNextQueuedMessage } from './turn-end.ts';
 import { setupConfigWatcher } from './workspace-watch.ts';

@@ -85,7 +85,8 @@ test('reading one session or all of them keeps answers that wait to be saved', a
   await vi.waitFor(() => expect(updateBadgeCount).toHaveBeenLastCalledWith(2));
   expect(stored(viewed)).toMatchObject({ hasUnread: false, lastReadMessageId: 'm1', messages: [{ id: 'm1' }] });
 
-  await markAllSessionsRead(sessions.core, id);
+  vi.spyOn(sessions.core, 'saveNow').mockRejectedValueOnce(new Error('No space left'));
+  await expect(markAllSessionsRead(sessions.core, id)).rejects.toThrow('No space left');
   expect(updateBadgeCount).toHaveBeenLastCalledWith(1);
   expect([other.hasUnread, archived.hasUnread, running.hasUnread]).toEqual([false, true, true]);
   await markSessionUnread(sessions.core, viewed.id);

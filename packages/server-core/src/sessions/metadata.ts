@@ -1,4 +1,7 @@
 import type { ThinkingLevel } from '@orvik/shared/config/thinking-levels';
+import { listLabels } from '@orvik/shared/labels/storage';
+import type { LabelNode } from '@orvik/shared/labels/types';
+import { canonicalizeSessionLabels } from '@orvik/shared/labels/values';
 import type { SessionCore } from './core.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { emitUnreadSummaryChanged } from './read-state.ts';
@@ -69,4 +72,23 @@ async function finishArchiving(
   core.sendEvent({ type, sessionId: session.id }, session.workspace.id);
   // Archived sessions don't count as unread.
   emitUnreadSummaryChanged(core);
+}
+
+/**
+ * The one form in which a session's labels are kept, so that windows, automations and agents see each label once.
+ * `tree` is the workspace's label tree, read when it isn't given. Labels stay as they are when it can't be read.
+ */
+export function canonicalLabels<Labels extends string[] | undefined>(
+  core: SessionCore,
+  workspaceRootPath: string,
+  labels: Labels,
+  tree?: readonly LabelNode[],
+): Labels | string[] {
+  if (!labels?.length) return labels;
+  try {
+    return canonicalizeSessionLabels(labels, tree ?? listLabels(workspaceRootPath));
+  } catch (error) {
+    core.log.warn('Could not canonicalize session labels:', error);
+    return labels;
+  }
 }

@@ -1,5 +1,6 @@
 import { resolveSessionConnection } from '@orvik/shared/agent/backend/factory';
 import type { PermissionMode } from '@orvik/shared/agent/mode-types';
+import { createPromptHistoryEntry } from '@orvik/shared/automations/history-entries';
 import type { Workspace } from '@orvik/shared/config/stored-config';
 import type { ThinkingLevel } from '@orvik/shared/config/thinking-levels';
 import { ensureLabelsExist } from '@orvik/shared/labels/edit';
@@ -16,7 +17,6 @@ import { findLastAnswer } from './managed-session.ts';
 import { sendMessage } from './send.ts';
 
 const NAME_LENGTH = 50;
-const HISTORY_TEXT_LENGTH = 2000;
 
 /** A prompt that becomes the first message of a session of its own. */
 export interface PromptAutomationInput {
@@ -236,18 +236,10 @@ function recordOutcome(
   core: SessionCore,
   workspaceRootPath: string,
   { matcherId, prompt }: PendingPrompt,
-  { ok, sessionId, error, skipped }: HistoryOutcome,
+  outcome: HistoryOutcome,
 ): void {
   if (!matcherId) return;
-  const entry = {
-    id: matcherId,
-    ts: Date.now(),
-    ok,
-    ...(sessionId && { sessionId }),
-    prompt: cutText(prompt, HISTORY_TEXT_LENGTH),
-    ...(error && { error: cutText(error, HISTORY_TEXT_LENGTH) }),
-    ...(skipped && { skipped: cutText(skipped, HISTORY_TEXT_LENGTH) }),
-  };
+  const entry = createPromptHistoryEntry({ matcherId, prompt, ...outcome });
   core.ports.automations.appendAutomationHistoryEntry(workspaceRootPath, entry).catch((reason: unknown) => {
     core.log.error('[Automations] Failed to write history:', reason);
   });

@@ -36,15 +36,13 @@ export async function markSessionRead(core: SessionCore, sessionId: string): Pro
   if (lastMessageId && lastMessageId !== session.lastReadMessageId) updates.lastReadMessageId = lastMessageId;
   if (session.hasUnread) updates.hasUnread = false;
   if (Object.keys(updates).length === 0) return;
-  await core.writeFields(session, updates);
-  emitUnreadSummaryChanged(core);
+  await writeReadState(core, session, updates);
 }
 
 export async function markSessionUnread(core: SessionCore, sessionId: string): Promise<void> {
   const session = core.sessions.get(sessionId);
   if (!session) return;
-  await core.writeFields(session, { hasUnread: true, lastReadMessageId: undefined });
-  emitUnreadSummaryChanged(core);
+  await writeReadState(core, session, { hasUnread: true, lastReadMessageId: undefined });
 }
 
 export async function markAllSessionsRead(core: SessionCore, workspaceId: string): Promise<void> {
@@ -60,8 +58,8 @@ export async function markAllSessionsRead(core: SessionCore, workspaceId: string
     const { hasUnread } = session;
     await core.writeFields(session, { hasUnread }).catch((error: unknown) => failures.push(error));
   }
-  if (failures.length > 0) throw failures[0];
   emitUnreadSummaryChanged(core);
+  if (failures.length > 0) throw failures[0];
 }
 
 /**
@@ -71,8 +69,7 @@ export async function settleReadState(core: SessionCore, session: ManagedSession
   if (isSessionBeingViewed(core, session.id, session.workspace.id)) {
     await markSessionRead(core, session.id);
   } else if (!session.hasUnread) {
-    await core.writeFields(session, { hasUnread: true });
-    emitUnreadSummaryChanged(core);
+    await writeReadState(core, session, { hasUnread: true });
   }
 }
 
@@ -122,6 +119,19 @@ export function getActiveSessionCount(core: SessionCore, workspaceId?: string): 
   return [...core.sessions.values()].filter(
     (session) => session.isProcessing && (workspaceId === undefined || session.workspace.id === workspaceId),
   ).length;
+}
+
+/** What can't be saved counts all the same while the server runs, and windows must show it. */
+async function writeReadState(
+  core: SessionCore,
+  session: ManagedSession,
+  updates: SessionMetadataUpdates,
+): Promise<void> {
+  try {
+    await core.writeFields(session, updates);
+  } finally {
+    emitUnreadSummaryChanged(core);
+  }
 }
 
 function countsAsUnread(session: ManagedSession): boolean {

@@ -4,9 +4,9 @@ import { ensureTaskItemLabel, findTaskItemLabelId } from '@orvik/shared/labels/t
 import { extractLabelId } from '@orvik/shared/labels/values';
 import type { SessionEvent } from '@orvik/shared/protocol/session-events';
 import type { KanbanColumn } from '@orvik/shared/sessions/types';
-import { canonicalLabels } from './broadcasts.ts';
 import type { SessionCore } from './core.ts';
 import { type ManagedSession, resolveSupportsBranching } from './managed-session.ts';
+import { canonicalLabels } from './metadata.ts';
 import { setSessionPermissionMode } from './permissions.ts';
 import { updateSessionModel, updateWorkingDirectory } from './session-settings.ts';
 import { forgetHeldMetadata, notifySessionFileChange, setMetadataWriteGuard } from './workspace-watch.ts';

@@ -33,11 +33,11 @@ import { expandPath } from '@orvik/shared/utils/paths';
 import { loadWorkspaceConfig } from '@orvik/shared/workspaces/storage';
 import { z } from 'zod';
 import { conversationOf } from './agent-creation.ts';
-import { canonicalLabels } from './broadcasts.ts';
 import type { SessionCore } from './core.ts';
 import { createSession, notifySessionCreated, registerSession } from './create.ts';
 import { ensureMessagesLoaded } from './load.ts';
 import { createManagedSession, type ManagedSession } from './managed-session.ts';
+import { canonicalLabels } from './metadata.ts';
 
 /** The whole session; null, with a log line, for one that is at work or can't be read. */
 export async function exportSession(

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AbortReason, PendingSteer } from '@orvik/shared/agent/backend/types';
-import type { AgentError } from '@orvik/shared/agent/errors';
+import { createAgentError } from '@orvik/shared/agent/errors';
 import type { Message } from '@orvik/shared/protocol/messages';
 import { messageOf } from '@orvik/shared/utils/errors';
 import { appendMessage } from './append-message.ts';
@@ -370,15 +370,7 @@ function reportFailedReplay(core: SessionCore, session: ManagedSession, error: u
   const { id: sessionId, workspace } = session;
   core.log.error(`replay failed for session ${sessionId}:`, error);
   core.captureException(error, { errorSource: 'chat-queue', sessionId });
-  const report: AgentError = {
-    code: 'queued_message_replay_failed',
-    title: 'Queued message could not be sent',
-    message:
-      'A message you sent while the agent was running could not be re-sent automatically. Tap retry to send it now.',
-    actions: [{ key: 'r', label: 'Retry', action: 'retry' }],
-    canRetry: true,
-    originalError: messageOf(error),
-  };
+  const report = createAgentError('queued_message_replay_failed', messageOf(error));
   core.sendEvent({ type: 'typed_error', sessionId, error: report }, workspace.id);
 }
 

@@ -16,11 +16,11 @@ import {
   broadcastSkillsChanged,
   broadcastSourcesChanged,
   broadcastStatusesChanged,
-  canonicalLabels,
 } from './broadcasts.ts';
 import { METADATA_WRITE_GUARD_MS } from './constants.ts';
 import type { SessionCore } from './core.ts';
 import type { ExternalMetadata, ManagedSession } from './managed-session.ts';
+import { canonicalLabels } from './metadata.ts';
 import { runReadyPrompts } from './prompt-automations.ts';
 import { reloadSourcesForWorkspace } from './session-sources.ts';
 

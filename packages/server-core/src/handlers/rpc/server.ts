@@ -30,7 +30,7 @@ export function registerServerHandlers(
   const { logger, appVersion } = platform;
 
   server.handle('server:getWorkspaces', () => {
-    const workspaces = sessionManager.getWorkspacesInfo();
+    const workspaces = sessionManager.getWorkspaces().map(toWorkspaceInfo);
     const listed = JSON.stringify(workspaces.map(({ id, name }) => ({ id, name })));
     logger.info(`[server:getWorkspaces] returning ${workspaces.length} workspaces: ${listed}`);
     return workspaces;

@@ -4,7 +4,7 @@ import { getLlmConnection } from '../../../config/llm-storage.ts';
 import { createLogger } from '../../../utils/debug.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { runErrorDiagnostics } from '../../diagnostics.ts';
-import { type AgentError, type ErrorCode, parseError } from '../../errors.ts';
+import { type AgentError, createAgentError, type ErrorCode, parseError } from '../../errors.ts';
 import { resetClaudeConfigCheck } from '../../options.ts';
 import { extractSdkReportedBinaryPath, isExistingDirectory, isSpawnEnoent } from '../../spawn-helpers.ts';
 import { generateConversationSummary } from '../../titles.ts';
@@ -191,7 +191,18 @@ async function* recoverFromMissingFile(state: ClaudeState, run: TurnRun, raw: st
   const hasBinary = binary !== undefined && existsSync(binary);
   if (run.isRetry) {
     const error =
-      !hasCwd && hasBinary ? missingFolderError(cwd, binary, raw) : missingBinaryError(cwd, hasCwd, binary, raw);
+      !hasCwd && hasBinary
+        ? {
+            ...createAgentError('sdk_cwd_missing', raw),
+            details: [`Subprocess cwd: ${cwd}`, `Binary: ${binary} (exists)`],
+          }
+        : {
+            ...createAgentError('sdk_binary_missing', raw),
+            details: [
+              binary ? `Expected binary: ${binary}` : 'Binary path: unknown',
+              `Subprocess cwd: ${cwd} (${hasCwd ? 'exists' : 'missing'})`,
+            ],
+          };
     return yield* fail({ type: 'typed_error', error });
   }
   if (!hasCwd && state.fork) {
@@ -288,38 +299,4 @@ function actionsFor(code: ErrorCode): AgentError['actions'] {
     default:
       return [retry, { ...settings, label: 'Check settings' }];
   }
-}
-
-function missingFolderError(cwd: string, binary: string, raw: string): AgentError {
-  return {
-    ...missingFile(raw),
-    code: 'sdk_cwd_missing',
-    title: 'Branch source unavailable on this machine',
-    message:
-      "The folder this branched session was forked from doesn't exist on this machine. This typically happens after importing a session from another workspace. Retrying will start a fresh fork from a summary of the parent conversation.",
-    details: [`Subprocess cwd: ${cwd}`, `Binary: ${binary} (exists)`],
-  };
-}
-
-function missingBinaryError(cwd: string, hasCwd: boolean, binary: string | undefined, raw: string): AgentError {
-  return {
-    ...missingFile(raw),
-    code: 'sdk_binary_missing',
-    title: 'Claude Code binary missing from app bundle',
-    message:
-      'The Claude Agent SDK binary expected on disk is not present. This usually means the app bundle is incomplete (interrupted download, partial update, or a security tool removed it). Reinstalling Orvik Agents typically fixes this.',
-    details: [
-      binary ? `Expected binary: ${binary}` : 'Binary path: unknown',
-      `Subprocess cwd: ${cwd} (${hasCwd ? 'exists' : 'missing'})`,
-    ],
-  };
-}
-
-function missingFile(raw: string): Pick<AgentError, 'actions' | 'canRetry' | 'retryDelayMs' | 'originalError'> {
-  return {
-    actions: [{ key: 'r', label: 'Retry', action: 'retry' }],
-    canRetry: true,
-    retryDelayMs: 1000,
-    originalError: raw,
-  };
 }
