@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { ArrowLeft, ChevronRight, ExternalLink, X } from 'lucide-react';
 import { AnimatePresence, motion } from 'motion/react';
 import { Dialog } from 'radix-ui';
@@ -71,7 +72,7 @@ export function MobileAppMenuSheet(props: MobileAppMenuSheetProps) {
         // Its outcome shows elsewhere; another one may be wanted.
         bridge()
           [action.method]()
-          .catch((error) => toast.error(String(error)));
+          .catch((error) => toast.error(messageOf(error)));
         return;
       case 'callback':
         ({ newChat: props.onNewChat, newWindow: onNewWindow, openSettings: props.onOpenSettings })[action.key]?.();

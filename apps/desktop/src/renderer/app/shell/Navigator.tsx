@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { Plus } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
@@ -74,7 +75,7 @@ function Projects({ leadingAction }: { leadingAction: ReactNode }) {
     try {
       if (workspaceId) await bridge().createProject(workspaceId, { name });
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : String(error));
+      toast.error(messageOf(error));
     }
   };
   if (!workspaceId) return null;

@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { useEffect, useState } from 'react';
 import { PanelHeader } from '../../chat/display/PanelHeader.tsx';
 import { Markdown } from '../../markdown/Markdown.tsx';
@@ -13,7 +14,7 @@ export function WhatsNew() {
   useEffect(() => {
     bridge()
       .getReleaseNotes()
-      .then(setNotes, (failure) => setError(failure instanceof Error ? failure.message : String(failure)));
+      .then(setNotes, (failure) => setError(messageOf(failure)));
   }, []);
   return (
     <>

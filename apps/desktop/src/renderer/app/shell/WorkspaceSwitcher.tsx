@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { useSetAtom } from 'jotai';
 import { Building2, ChevronsUpDown, Plus } from 'lucide-react';
 import { useT } from '../../ui/i18n.ts';
@@ -19,7 +20,7 @@ export function WorkspaceSwitcher() {
     try {
       await shell?.onSelectWorkspace(id);
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : String(error));
+      toast.error(messageOf(error));
     }
   };
   return (

@@ -1,4 +1,5 @@
 import { isPermissionMode } from '@orvik/shared/agent/mode-types';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { useStore } from 'jotai';
 import { useCallback } from 'react';
 import { addToDraft } from '../../chat/composer/drafts.ts';
@@ -32,7 +33,7 @@ export function useNewSession(show: (route: string, options: { newPanel?: boolea
         if (input && send === 'true') await onSendMessage(id, input);
       } catch (error) {
         toast.error(t('projectInfo.newSessionFailed'), {
-          description: error instanceof Error ? error.message : String(error),
+          description: messageOf(error),
         });
       }
     },

@@ -1,5 +1,6 @@
 import { sortLabelsForDisplay } from '@orvik/shared/labels/tree';
 import type { LabelNode } from '@orvik/shared/labels/types';
+import { messageOf } from '@orvik/shared/utils/errors';
 import type { SessionView } from '@orvik/shared/views/storage';
 import { useAtom, useAtomValue } from 'jotai';
 import { atomWithStorage } from 'jotai/utils';
@@ -231,5 +232,5 @@ function ValueTypeMark({ valueType }: { valueType: NonNullable<LabelNode['valueT
 }
 
 function showFailure(error: unknown): void {
-  toast.error(error instanceof Error ? error.message : String(error));
+  toast.error(messageOf(error));
 }

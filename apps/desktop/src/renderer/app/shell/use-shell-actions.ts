@@ -1,3 +1,4 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useEffect } from 'react';
 import { SETTINGS_PAGES } from '../../../shared/settings-registry.ts';
@@ -55,5 +56,5 @@ export function useShellActions(): void {
 }
 
 function run(command: Promise<void>): void {
-  command.catch((error) => toast.error(error instanceof Error ? error.message : String(error)));
+  command.catch((error) => toast.error(messageOf(error)));
 }

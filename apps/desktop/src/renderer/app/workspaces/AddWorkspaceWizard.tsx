@@ -1,4 +1,5 @@
 import type { Workspace, WorkspaceRemoteServer } from '@orvik/shared/config/stored-config';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { atom, useAtom } from 'jotai';
 import { useState } from 'react';
 import { z } from 'zod';
@@ -47,7 +48,7 @@ function AddWorkspaceWizard({ onClose }: { onClose: () => void }) {
       toast.success(t('toast.createdWorkspace', { name }));
       onClose();
     } catch (error) {
-      const description = error instanceof Error ? error.message : String(error);
+      const description = messageOf(error);
       toast.error(t('toast.failedToCreateWorkspace'), { description });
       setCreating(false);
     }

@@ -1,4 +1,5 @@
 import type { WorkspaceInfo } from '@orvik/shared/protocol/areas/workspaces';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { ArrowLeft, Cloud, FolderOpen, Sparkles } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
@@ -218,7 +219,7 @@ export function ConnectRemoteStep({ onCreate, ...step }: ConnectRemoteStepProps)
       setServer({ workspaces, isOlder: !answer.serverVersion });
       setChosenId(workspaces[0]?.id ?? null);
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure));
+      setError(messageOf(failure));
     } finally {
       setConnecting(false);
     }
