@@ -210,7 +210,8 @@ const ActivityRow = memo(function ActivityRow({
     : error
       ? getFirstLine(error)
       : // Its list stands below the work log.
-        toolName !== 'TodoWrite' && summarizeToolInput(toolInput, toolName, sessionFolderPath);
+        toolName !== 'TodoWrite' &&
+        withoutProgram(summarizeToolInput(toolInput, toolName, sessionFolderPath), label?.name);
   const counts = useMemo(
     () => (status === 'completed' ? getEditWriteChangeCounts(toolName, toolInput) : undefined),
     [status, toolName, toolInput],
@@ -229,6 +230,11 @@ const ActivityRow = memo(function ActivityRow({
     </Step>
   );
 });
+
+/** The command's first word may be the label already: "npm", "npm test". */
+function withoutProgram(summary: string, program: string | undefined): string {
+  return program && summary.startsWith(`${program} `) ? summary.slice(program.length + 1) : summary;
+}
 
 /** That says more than that something is wrong. */
 function getFirstLine(error: string): string | undefined {

@@ -112,7 +112,9 @@ function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
 
 function buildTurn({ key, messages }: Section, isLive: boolean, known: Built | undefined): AssistantTurn {
   const answer = messages.findLast(isAnswer);
-  const steps = messages.filter((message) => message !== answer && (message.role === 'tool' || message.content.trim()));
+  const steps = sortAsSaid(
+    messages.filter((message) => message !== answer && (message.role === 'tool' || message.content.trim())),
+  );
   // While the answer streams in, the work log stays as it is.
   const knownTurn = known?.entry.type === 'assistant' ? known.entry : undefined;
   const knownSteps = new Set(known?.section.messages);
@@ -128,6 +130,17 @@ function buildTurn({ key, messages }: Section, isLive: boolean, known: Built | u
     startedAt: answer.timestamp,
   };
   return { type: 'assistant', key, ...work, response, isLive };
+}
+
+/** What the agent says to its calls comes before them, though the server hears of it when they have begun. */
+function sortAsSaid(steps: readonly WindowMessage[]): WindowMessage[] {
+  const sorted: WindowMessage[] = [];
+  for (const step of steps) {
+    const isSaid = step.role !== 'tool' && step.turnId && !step.parentToolUseId;
+    const firstCall = isSaid ? sorted.findIndex(({ role, turnId }) => role === 'tool' && turnId === step.turnId) : -1;
+    sorted.splice(firstCall === -1 ? sorted.length : firstCall, 0, step);
+  }
+  return sorted;
 }
 
 function toActivities(messages: readonly WindowMessage[]): TurnActivity[] {

@@ -230,7 +230,7 @@ it('gathers what the agent does after a message of the user, whatever ids the me
   const before = build({ messages: [...first, ...turn, streaming], isProcessing: true });
   expect(describe(before)).toEqual([
     '1.0 user: u1',
-    '1.1 t1+c1+t2 > a1',
+    '1.1 c1+t1+t2 > a1',
     '1.2 t3 > ',
     '1.3 error: e1',
     '2.0 user: u2',

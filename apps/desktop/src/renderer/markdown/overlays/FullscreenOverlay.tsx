@@ -1,6 +1,7 @@
 import { cx } from 'class-variance-authority';
 import { Dialog } from 'radix-ui';
 import type { ReactNode } from 'react';
+import { useReturnFocus } from '../../ui/focus/return-focus.ts';
 import { useRadixLayer } from '../../ui/layers/use-layer.ts';
 import { type OverlayError, OverlayErrorBanner, OverlayHeader, type OverlayHeaderFields } from './OverlayHeader.tsx';
 import { useHiddenTitleBarButtons } from './title-bar-buttons.ts';
@@ -19,6 +20,7 @@ export interface FullscreenOverlayProps extends OverlayHeaderFields {
 export function FullscreenOverlay(props: FullscreenOverlayProps) {
   const { isOpen, onClose, accessibleTitle = 'Overlay', error, className, children, ...header } = props;
   const onEscapeKeyDown = useRadixLayer(isOpen, onClose, 'radix-dialog');
+  const onCloseAutoFocus = useReturnFocus(isOpen);
   useHiddenTitleBarButtons(isOpen);
   const { typeBadge, filePath, title, subtitle, headerActions, copyContent } = header;
   const hasHeader = Boolean(typeBadge || filePath || title || subtitle || headerActions || copyContent);
@@ -30,6 +32,7 @@ export function FullscreenOverlay(props: FullscreenOverlayProps) {
           aria-describedby={undefined}
           onEscapeKeyDown={onEscapeKeyDown}
           onOpenAutoFocus={focusWholeOverlay}
+          onCloseAutoFocus={onCloseAutoFocus}
         >
           <Dialog.Title className="sr-only">{accessibleTitle}</Dialog.Title>
           {hasHeader && <OverlayHeader {...header} onClose={onClose} />}

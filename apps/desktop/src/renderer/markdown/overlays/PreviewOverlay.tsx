@@ -1,6 +1,7 @@
 import { cx } from 'class-variance-authority';
 import { Dialog } from 'radix-ui';
 import { createContext, type ReactNode, useContext } from 'react';
+import { useReturnFocus } from '../../ui/focus/return-focus.ts';
 import { useRadixLayer } from '../../ui/layers/use-layer.ts';
 import { FullscreenOverlay, focusWholeOverlay, OverlayBody } from './FullscreenOverlay.tsx';
 import { type OverlayError, OverlayHeader, type OverlayHeaderFields } from './OverlayHeader.tsx';
@@ -56,6 +57,7 @@ function ModalOverlay({
   ...header
 }: PreviewOverlayProps) {
   const onEscapeKeyDown = useRadixLayer(true, onClose, 'radix-dialog');
+  const onCloseAutoFocus = useReturnFocus(true);
   return (
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
       <Dialog.Portal>
@@ -65,6 +67,7 @@ function ModalOverlay({
             aria-describedby={undefined}
             onEscapeKeyDown={onEscapeKeyDown}
             onOpenAutoFocus={focusWholeOverlay}
+            onCloseAutoFocus={onCloseAutoFocus}
           >
             <Dialog.Title className="sr-only">{accessibleTitle(header)}</Dialog.Title>
             <OverlayHeader {...header} onClose={onClose} />

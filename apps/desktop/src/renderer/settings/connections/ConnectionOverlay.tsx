@@ -3,6 +3,7 @@ import { X } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { useEffect, useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
+import { useReturnFocus } from '../../ui/focus/return-focus.ts';
 import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
 import { useRadixLayer } from '../../ui/layers/use-layer.ts';
@@ -24,6 +25,7 @@ export interface ConnectionOverlayProps {
 export function ConnectionOverlay({ connection, onClose }: ConnectionOverlayProps) {
   const t = useT();
   const onEscapeKeyDown = useRadixLayer(true, onClose, 'radix-dialog');
+  const onCloseAutoFocus = useReturnFocus(true);
   return (
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
       <Dialog.Portal>
@@ -31,6 +33,7 @@ export function ConnectionOverlay({ connection, onClose }: ConnectionOverlayProp
           className="fullscreen-overlay fullscreen-overlay-background"
           aria-describedby={undefined}
           onEscapeKeyDown={onEscapeKeyDown}
+          onCloseAutoFocus={onCloseAutoFocus}
         >
           <Dialog.Title className="sr-only">{t('onboarding.apiSetup.title')}</Dialog.Title>
           {connection ? <EditSetup connection={connection} onClose={onClose} /> : <NewSetup onClose={onClose} />}
