@@ -36,9 +36,9 @@ const HISTORY_OPTIONS: OptionTable = {
     walk-reflogs merge boundary simplify-by-decoration show-pulls full-history dense sparse simplify-merges ancestry-path?
     date-order author-date-order topo-order reverse no-walk? do-walk pretty? format= abbrev-commit no-abbrev-commit
     oneline encoding= expand-tabs? no-expand-tabs notes? no-notes relative-date date= parents children left-right graph
-    no-graph cc combined-all-paths remerge-diff diff-merges= no-diff-merges dd count timestamp numbered email
+    no-graph cc combined-all-paths no-diff-merges dd count timestamp numbered email
     include-untracked only-untracked no-include-untracked creation-factor= no-dual-color left-only right-only stdin
-    objects disk-usage? root help`.replace(/\s+/g, ' '),
+    objects disk-usage? root no-commit-id always help`.replace(/\s+/g, ' '),
 };
 const HISTORY_COMMANDS = new Set(
   'log show diff whatchanged shortlog reflog stash rev-list diff-tree diff-index diff-files range-diff'.split(' '),
