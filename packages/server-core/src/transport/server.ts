@@ -19,6 +19,7 @@ import {
 import type { EventSink, PushTarget, RpcHandler, RpcRequestContext, RpcServer } from '@orvik/shared/protocol/rpc';
 import { callTimeLimit } from '@orvik/shared/protocol/time-limits';
 import { createLogger } from '@orvik/shared/utils/debug';
+import { withTimeLimit } from '@orvik/shared/utils/waiting';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { ClientCalls } from './client-calls.ts';
 import { deserializeEnvelope, encodeWireValue, serializeEnvelope } from './codec.ts';
@@ -375,11 +376,9 @@ export class WsRpcServer implements RpcServer {
     const running = Promise.resolve(handler({ clientId, workspaceId, webContentsId }, args));
     const limit = callTimeLimit(channel, HANDLER_TIMEOUT_MS);
     if (limit === null) return running;
-    let timer: NodeJS.Timeout | undefined;
-    const timeout = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => reject(new Error(`Handler timeout: ${channel} (${limit}ms)`)), limit);
+    return withTimeLimit(limit, running, () => {
+      throw new Error(`Handler timeout: ${channel} (${limit}ms)`);
     });
-    return Promise.race([running, timeout]).finally(() => clearTimeout(timer));
   }
 
   #disconnected(client: ClientConnection, socket: WebSocket): void {

@@ -5,6 +5,7 @@ import { getDefaultSummarizationModel } from '../config/models.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
 import type { LastApiError } from '../ports/interceptor.ts';
 import { messageOf } from '../utils/errors.ts';
+import { withTimeLimit } from '../utils/waiting.ts';
 import { validateAnthropicConnection } from './backend/connection-test.ts';
 import type { ErrorCode } from './errors.ts';
 
@@ -72,16 +73,10 @@ async function within(
   name: string,
   check: () => DiagnosticCheck | Promise<DiagnosticCheck>,
 ): Promise<DiagnosticCheck> {
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<DiagnosticCheck>((resolve) => {
-    timer = setTimeout(() => resolve({ detail: '? Check: Timeout' }), limitMs);
-  });
   try {
-    return await Promise.race([check(), timeout]);
+    return await withTimeLimit(limitMs, check(), () => ({ detail: '? Check: Timeout' }));
   } catch (error) {
     return { detail: `✓ ${name}: Check failed (${messageOf(error)})` };
-  } finally {
-    clearTimeout(timer);
   }
 }
 

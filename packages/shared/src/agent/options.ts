@@ -10,6 +10,7 @@ import { createLogger } from '../utils/debug.ts';
 import { hasErrorCode, messageOf } from '../utils/errors.ts';
 import { safeJsonParse, stripBom } from '../utils/files.ts';
 import { getBundledAssetsDir } from '../utils/paths.ts';
+import { waitBlocking } from '../utils/waiting.ts';
 import { resolveClaudeBinaryPath } from './backend/runtime-paths.ts';
 import { guardShellEnvironment } from './bash-validator/shell-environment.ts';
 
@@ -82,7 +83,7 @@ function repairClaudeConfig(): void {
   try {
     let text = readIfExists(file);
     if (text !== undefined && !isJson(text)) {
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, SECOND_LOOK_MS);
+      waitBlocking(SECOND_LOOK_MS);
       text = readIfExists(file);
     }
     if (text === undefined || !isJson(text)) {
@@ -119,7 +120,7 @@ function write(file: string, text: string): void {
     atomicWriteConfigFile(file, text);
   } catch (error) {
     if (!hasErrorCode(error, 'EBUSY') && !hasErrorCode(error, 'EPERM')) throw error;
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, SECOND_LOOK_MS);
+    waitBlocking(SECOND_LOOK_MS);
     atomicWriteConfigFile(file, text);
   }
 }

@@ -1,9 +1,9 @@
 import { readdir } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { debug } from '../utils/debug.ts';
 import { messageOf } from '../utils/errors.ts';
 import { normalizePath } from '../utils/paths.ts';
+import { withTimeLimit } from '../utils/waiting.ts';
 import { findGitRepositoryRoot } from './git-context.ts';
 import { escapePromptXmlAttr, sanitizePromptLine } from './sanitize.ts';
 
@@ -102,14 +102,9 @@ async function findAllProjectContextFiles(directory: string): Promise<string[]> 
 
 async function searchContextFiles(directory: string): Promise<string[]> {
   const search = { found: [] as string[], timeIsUp: false };
-  const timer = new AbortController();
-  const walk = walkLevels(directory, search);
-  try {
-    await Promise.race([walk, wait(SEARCH_TIME_MS, undefined, { signal: timer.signal })]);
-  } finally {
+  await withTimeLimit(SEARCH_TIME_MS, walkLevels(directory, search), () => {
     search.timeIsUp = true;
-    timer.abort();
-  }
+  });
   const files = search.found.slice(0, MAX_CONTEXT_FILES);
   debug('[findAllProjectContextFiles] Found', search.found.length, 'returned', files.length);
   return files;

@@ -6,6 +6,7 @@ import { getCredentialManager } from '../../credentials/manager.ts';
 import type { Ports } from '../../ports/ports.ts';
 import type { SignInsPort } from '../../ports/sign-ins.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { withTimeLimit } from '../../utils/waiting.ts';
 import {
   type ConnectionTestResult,
   NO_RESPONSE,
@@ -163,14 +164,7 @@ async function testWithCompletion(
   }
 }
 
-async function askOnce(agent: AgentBackend, timeoutMs: number): Promise<ConnectionTestResult> {
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<ConnectionTestResult>((resolve) => {
-    timer = setTimeout(
-      () => resolve({ success: false, error: timeoutError(timeoutMs, agent.getRecentStderr?.()) }),
-      timeoutMs,
-    );
-  });
+function askOnce(agent: AgentBackend, timeoutMs: number): Promise<ConnectionTestResult> {
   const answer = agent.runMiniCompletion('Say ok').then(
     (text): ConnectionTestResult => (text ? { success: true } : { success: false, error: NO_RESPONSE }),
     (error: unknown): ConnectionTestResult => ({
@@ -178,9 +172,8 @@ async function askOnce(agent: AgentBackend, timeoutMs: number): Promise<Connecti
       error: withStderr(messageOf(error), agent.getRecentStderr?.()),
     }),
   );
-  try {
-    return await Promise.race([answer, timeout]);
-  } finally {
-    clearTimeout(timer);
-  }
+  return withTimeLimit(timeoutMs, answer, () => ({
+    success: false,
+    error: timeoutError(timeoutMs, agent.getRecentStderr?.()),
+  }));
 }

@@ -1,10 +1,12 @@
 import { chmodSync, copyFileSync, existsSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import lockfile from 'proper-lockfile';
 import { atomicWriteConfigFile } from '../../config/config-write.ts';
 import { CONFIG_DIR, isLegacyMigrationDisabled, joinQuenlowManagedPath, resolveConfigDir } from '../../config/paths.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { hasErrorCode, messageOf } from '../../utils/errors.ts';
+import { waitBlocking } from '../../utils/waiting.ts';
 import {
   accountToCredentialId,
   type CredentialFilter,
@@ -255,7 +257,7 @@ export class SecureStorageBackend {
     const giveUpAt = Date.now() + LOCK_TIMEOUT_MS;
     let release = this.#tryLock(giveUpAt);
     while (!release) {
-      await new Promise((done) => setTimeout(done, LOCK_RETRY_MS));
+      await delay(LOCK_RETRY_MS);
       release = this.#tryLock(giveUpAt);
     }
     try {
@@ -269,7 +271,7 @@ export class SecureStorageBackend {
     const giveUpAt = Date.now() + LOCK_TIMEOUT_MS;
     let release = this.#tryLock(giveUpAt);
     while (!release) {
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LOCK_RETRY_MS);
+      waitBlocking(LOCK_RETRY_MS);
       release = this.#tryLock(giveUpAt);
     }
     return release;

@@ -7,6 +7,7 @@ import {
 } from '@anthropic-ai/claude-agent-sdk';
 import { createLogger } from '../../../utils/debug.ts';
 import { messageOf } from '../../../utils/errors.ts';
+import { withTimeLimit } from '../../../utils/waiting.ts';
 import type { AgentEvent } from '../events.ts';
 import type { ClaudeState, LiveQuery, RunningTurn } from './agent-state.ts';
 import { PushableStream } from './pushable-stream.ts';
@@ -201,18 +202,10 @@ async function applyThinking(
 }
 
 /** Why the work did not get done in time; undefined when it did. */
-async function within(limitMs: number, work: Promise<unknown>): Promise<string | undefined> {
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<string>((resolve) => {
-    timer = setTimeout(() => resolve(`no answer within ${limitMs} ms`), limitMs);
-  });
+function within(limitMs: number, work: Promise<unknown>): Promise<string | undefined> {
   const done = work.then(
     () => undefined,
     (error: unknown) => messageOf(error),
   );
-  try {
-    return await Promise.race([done, timeout]);
-  } finally {
-    clearTimeout(timer);
-  }
+  return withTimeLimit(limitMs, done, () => `no answer within ${limitMs} ms`);
 }

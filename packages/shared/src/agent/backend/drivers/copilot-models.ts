@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { getBaseUrlFromToken } from '../../../auth/copilot-token.ts';
 import type { ModelDefinition } from '../../../config/models.ts';
 import { createLogger } from '../../../utils/debug.ts';
 import type { FetchModelsRequest } from './types.ts';
@@ -69,11 +70,10 @@ async function listModels(apiUrl: string, token: string, timeoutMs: number): Pro
   return models ?? data ?? [];
 }
 
-/** The token names the proxy of its account; the API stands beside it. */
 function apiUrlOf(token: string): string {
-  const host = /proxy-ep=([^;]+)/.exec(token)?.[1];
-  if (!host) throw new Error('Could not extract API base URL from Copilot token (missing proxy-ep)');
-  return `https://${host.replace(/^proxy\./, 'api.')}`;
+  const url = getBaseUrlFromToken(token);
+  if (!url) throw new Error('Could not extract API base URL from Copilot token (missing proxy-ep)');
+  return url;
 }
 
 /** Accounts of organisations often allow few models: the log tells which policy hid the others. */
