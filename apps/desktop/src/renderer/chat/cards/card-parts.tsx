@@ -1,6 +1,7 @@
 import { cx } from 'class-variance-authority';
 import { Info, type LucideIcon } from 'lucide-react';
-import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { type MouseEvent, type ReactNode, useEffect, useId, useRef } from 'react';
+import { showHiddenCharacters } from './hidden-characters.ts';
 
 export type CardTone = 'info' | 'danger' | 'success' | 'quiet';
 
@@ -25,6 +26,12 @@ export function Card({ tone, icon, title, aside, standalone = false, tutorialId,
     // should answer by that.
     if (document.activeElement === document.body) card.current?.focus({ preventScroll: true });
   }, []);
+  const hasOwnClick = useRef(false);
+  // The second click of a double click was meant for the card that stood here before.
+  const dropForeignClick = (event: MouseEvent) => {
+    if (event.detail <= 1) hasOwnClick.current = true;
+    else if (!hasOwnClick.current) event.stopPropagation();
+  };
   return (
     <section
       ref={card}
@@ -34,6 +41,7 @@ export function Card({ tone, icon, title, aside, standalone = false, tutorialId,
       className={cx('request', standalone && 'composer-card')}
       data-tone={tone}
       data-tutorial={tutorialId}
+      onClickCapture={dropForeignClick}
     >
       <header>
         <span className={cx('tile', `tile-${tone}`)}>{icon}</span>
@@ -46,7 +54,7 @@ export function Card({ tone, icon, title, aside, standalone = false, tutorialId,
 }
 
 export function CommandBlock({ children }: { children: string }) {
-  return <pre className="command">{children}</pre>;
+  return <pre className="command">{showHiddenCharacters(children)}</pre>;
 }
 
 export function CardTip({ icon: Icon = Info, children }: { icon?: LucideIcon; children: ReactNode }) {

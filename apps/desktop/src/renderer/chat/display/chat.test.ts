@@ -61,14 +61,17 @@ test('a question of the agent is answered in the place of the text field', async
   await page.getByText('Out of order').first().waitFor();
   await card.getByRole('button', { name: 'Deny' }).click();
   await page.getByRole('textbox').waitFor();
-  const answers = agent?.calls.filter(({ method }) => method === 'respondToPermission').map(({ args }) => args);
-  expect(answers).toEqual([['perm-1', false, false]]);
+  expect(agent?.callsOf('respondToPermission')).toEqual([['perm-1', false, false]]);
+
+  // A double click does not also answer the request that takes the place of the first.
+  for (const requestId of ['perm-2', 'perm-3']) agent?.onPermissionRequest?.({ ...request, requestId });
+  await card.getByRole('button', { name: 'Allow', exact: true }).dblclick();
+  await card.getByRole('button', { name: 'Always Allow' }).waitFor();
+  expect(agent?.callsOf('respondToPermission').slice(1)).toEqual([['perm-2', true, false]]);
 
   // One that is answered elsewhere goes too.
-  agent?.onPermissionRequest?.({ ...request, requestId: 'perm-2' });
-  await card.getByRole('button', { name: 'Always Allow' }).waitFor();
   const [session] = server.server.sessionManager.getSessions();
-  await server.client.invoke('sessions:respondToPermission', session?.id ?? '', 'perm-2', true, false);
+  await server.client.invoke('sessions:respondToPermission', session?.id ?? '', 'perm-3', true, false);
   rest.resolve();
   await page.getByText('Four tables are left.').waitFor();
   await card.waitFor({ state: 'detached' });
