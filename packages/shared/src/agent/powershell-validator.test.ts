@@ -79,11 +79,17 @@ const trees: Record<string, Tree> = {
   "Get-Content 'a.txt'": script(pipeline(read)),
   'Get-Content -Raw a.txt': script(pipeline(command(['Get-Content', '-Raw', 'a.txt']))),
   'Get-Content -Path:a.txt': script(pipeline(command(['Get-Content', parameter('Path', word('a.txt'))]))),
+  'find . -delete | Out-File plan.md': script(
+    pipeline(command(['find', '.', '-delete']), command(['Out-File', 'plan.md'])),
+  ),
   // PowerShell takes typographic quotes for quotes, bash does not.
   'Get-Content “; id; ”': script(pipeline(command(['Get-Content', '; id; ']))),
 };
 
-const patterns = ['^Get-Content\\b', '^Sort-Object\\b'].map((source) => ({ regex: new RegExp(source), source }));
+const patterns = ['^Get-Content\\b', '^Sort-Object\\b', '^find\\b'].map((source) => ({
+  regex: new RegExp(source),
+  source,
+}));
 const folder = mkdtempSync(join(tmpdir(), 'pwsh-'));
 
 beforeAll(async () => {
@@ -136,6 +142,7 @@ test.each([
   ['Get-Content a.txt | Out-File -FilePath a -Path b', 'Writer target must be one unambiguous static path'],
   ['Get-Content a.txt | Out-File $x', 'Variable expansion'],
   ['Remove-Item x', 'Command is not in the read-only allowlist'],
+  ['pwsh -Command "find . -delete | Out-File plan.md"', 'a command that is not read-only'],
   // Bash would run these before PowerShell reads anything.
   ["'reboot' | Out-File plan.md", 'Command is not in the read-only allowlist'],
   ['pwsh -Command "Get-Content $(id) | Out-File plan.md"', 'The shell would change the command'],

@@ -1,6 +1,8 @@
 import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
+import { getUnsafeCommandReason } from './bash-validator/command-rules.ts';
+import type { BashWord } from './bash-validator/parser.ts';
 import {
   allowsInAnyCase,
   NOT_IN_ALLOWLIST,
@@ -252,9 +254,20 @@ function findCommandReason(
     results.push({ command, allowed: false, reason: explanation });
     return { type: 'unsafe_command', command, explanation };
   }
+  const unsafe = getUnsafeCommandReason(texts.map(toBashWord));
+  if (unsafe) {
+    results.push({ command, allowed: false, reason: unsafe });
+    return { type: 'unsafe_command', command, explanation: unsafe };
+  }
   const allowed = patterns.some((pattern) => allowsInAnyCase(pattern, name, command));
   results.push({ command, allowed, ...(!allowed && { reason: 'Not in read-only allowlist' }) });
   return allowed ? undefined : { type: 'unsafe_command', command, explanation: NOT_IN_ALLOWLIST };
+}
+
+/** The tree does not say whether a wildcard was quoted. */
+function toBashWord(text: string): BashWord {
+  const wildcardAt = text.search(/[*?[]/);
+  return { type: 'word', text, raw: text, expansions: [], ...(wildcardAt >= 0 && { wildcardAt }) };
 }
 
 function findDangerousConstruct(node: SyntaxNode): PowerShellValidationReason | undefined {
