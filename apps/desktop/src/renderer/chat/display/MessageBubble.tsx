@@ -2,10 +2,10 @@ import type { StoredAttachment } from '@orvik/shared/protocol/messages';
 import { FileText } from 'lucide-react';
 import { memo } from 'react';
 import type { WindowMessage } from '../../app/session/types.ts';
-import { Markdown } from '../../markdown/Markdown.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { Badge } from '../../ui/kit/Badge.tsx';
 import type { TurnHandlers } from '../turns/TurnCard.tsx';
+import { MessageText } from './MessageText.tsx';
 
 export interface MessageBubbleProps {
   message: WindowMessage;
@@ -15,7 +15,7 @@ export interface MessageBubbleProps {
 /** What the user has written. */
 export const MessageBubble = memo(function MessageBubble({ message, handlers }: MessageBubbleProps) {
   const t = useT();
-  const { content, attachments = [], isQueued } = message;
+  const { content, badges, attachments = [], isQueued } = message;
   return (
     <div className="message">
       {attachments.length > 0 && (
@@ -27,9 +27,12 @@ export const MessageBubble = memo(function MessageBubble({ message, handlers }: 
       )}
       {content.trim() && (
         <div className="bubble">
-          <Markdown mode="minimal" onUrlClick={handlers.onUrlClick} onFileClick={handlers.onFileClick}>
-            {content}
-          </Markdown>
+          <MessageText
+            text={content}
+            badges={badges}
+            onUrlClick={handlers.onUrlClick}
+            onFileClick={handlers.onFileClick}
+          />
         </div>
       )}
       {isQueued && <Badge>{t('chat.queuedBadge')}</Badge>}
