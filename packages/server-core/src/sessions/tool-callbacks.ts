@@ -81,7 +81,7 @@ export function buildSessionToolCallbacks(core: SessionCore, session: ManagedSes
     resolveLabelsFn: (labels) => resolveLabels(rootPath, labels),
     resolveStatusFn: (status) => resolveStatus(rootPath, status),
     sendAgentMessageFn: async (sessionId, message, files) => {
-      const attachments = await readAttachments(core, session, files);
+      const attachments = readAttachments(core, session, files);
       const { isProcessing: targetBusy } = findOrFail(sessionId);
       await sendMessage(core, sessionId, message, { attachments });
       return { delivery: targetBusy ? 'queued' : 'delivered', targetBusy };
@@ -129,7 +129,7 @@ export async function spawnSession(
   if (permissionMode === 'guarded' && !isPathWithinDirectory(folderOf(child), folderOf(session))) {
     setSessionPermissionMode(core, child.id, 'ask');
   }
-  const attachments = await readAttachments(core, session, request.attachments, request.workingDirectory);
+  const attachments = readAttachments(core, session, request.attachments, request.workingDirectory);
   sendMessage(core, child.id, request.prompt, { attachments }).catch((error: unknown) => {
     core.log.error(`First message of spawned session ${child.id} failed:`, error);
   });
@@ -145,17 +145,17 @@ function folderOf({
 }
 
 /** Files that are missing or that the agent may not hand on are left out. */
-async function readAttachments(
+function readAttachments(
   core: SessionCore,
   { id, workspace }: ManagedSession,
   files: SpawnSessionRequest['attachments'] = [],
   workingDirectory?: string,
-): Promise<FileAttachment[] | undefined> {
+): FileAttachment[] | undefined {
   const allowed = [...getWorkspaceAllowedDirs(workspace.id), ...(workingDirectory ? [workingDirectory] : [])];
   const attachments: FileAttachment[] = [];
   for (const { path, name } of files) {
     try {
-      const attachment = readFileAttachment(await validateFilePath(path, allowed));
+      const attachment = readFileAttachment(validateFilePath(path, allowed));
       if (attachment) attachments.push(name ? { ...attachment, name } : attachment);
       else core.log.warn(`Attachment of session ${id} not found: ${path}`);
     } catch (error) {

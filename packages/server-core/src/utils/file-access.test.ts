@@ -24,10 +24,10 @@ test.each([
   ['~/project/environment.txt', 'real-home/project/environment.txt'],
   ['tmp/new.txt', 'tmp/new.txt'],
   ['outside/file.txt', 'outside/file.txt'],
-])('%s may be read, in a home folder that is a link', async (path, real) => {
+])('%s may be read, in a home folder that is a link', (path, real) => {
   expect(homedir()).toBe(home);
   const given = path.startsWith('~') ? path : join(root, path);
-  expect(await validateFilePath(given, ['', join(root, 'outside')])).toBe(join(root, real));
+  expect(validateFilePath(given, ['', join(root, 'outside')])).toBe(join(root, real));
 });
 
 test.each([
@@ -41,6 +41,6 @@ test.each([
   ['~/project/.env.local', /sensitive/],
   ['~/project/Secrets.txt', /sensitive/],
   ['~/project/server.pem', /sensitive/],
-])('%s may not', async (path, reason) => {
-  await expect(validateFilePath(path)).rejects.toThrow(reason);
+])('%s may not', (path, reason) => {
+  expect(() => validateFilePath(path)).toThrow(reason);
 });

@@ -1,6 +1,7 @@
-import { realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { basename, dirname, isAbsolute, join, normalize, sep } from 'node:path';
+import { isAbsolute, normalize } from 'node:path';
+import { canonicalizePotentialPath } from '@orvik/shared/agent/path-containment';
+import { isEqualOrDescendant } from '@orvik/shared/config/paths';
 import { getWorkspaces } from '@orvik/shared/config/storage';
 import { loadWorkspaceConfig } from '@orvik/shared/workspaces/storage';
 
@@ -21,12 +22,12 @@ const SENSITIVE = [
  * The real path of a file that a client or an agent names, once it may be read: it lies in the home folder, the
  * temporary folder or one of the given ones, links resolved, and holds no keys.
  */
-export async function validateFilePath(path: string, allowedDirs: readonly string[] = []): Promise<string> {
+export function validateFilePath(path: string, allowedDirs: readonly string[] = []): string {
   const normalized = normalize(path).replace(/^~/, () => homedir());
   if (!isAbsolute(normalized)) throw new Error('Only absolute file paths are allowed');
-  const real = await resolveLinks(normalized);
-  const roots = await Promise.all([homedir(), tmpdir(), ...allowedDirs.filter(Boolean)].map(resolveLinks));
-  if (!roots.some((root) => real === root || real.startsWith(root.endsWith(sep) ? root : root + sep))) {
+  const real = canonicalizePotentialPath(normalized);
+  const roots = [homedir(), tmpdir(), ...allowedDirs.filter(Boolean)];
+  if (!roots.some((root) => isEqualOrDescendant(canonicalizePotentialPath(root), real))) {
     throw new Error('Access denied: file path is outside allowed directories');
   }
   if (SENSITIVE.some((pattern) => pattern.test(real))) throw new Error('Access denied: cannot read sensitive files');
@@ -39,15 +40,4 @@ export function getWorkspaceAllowedDirs(workspaceId: string | null | undefined):
   if (!workspace) return [];
   const workingDirectory = loadWorkspaceConfig(workspace.rootPath)?.defaults?.workingDirectory;
   return workingDirectory ? [workspace.rootPath, workingDirectory] : [workspace.rootPath];
-}
-
-/** Of a path that doesn't exist yet, the part that does is resolved. */
-async function resolveLinks(path: string): Promise<string> {
-  const normalized = normalize(path);
-  try {
-    return await realpath(normalized);
-  } catch {
-    const parent = dirname(normalized);
-    return parent === normalized ? normalized : join(await resolveLinks(parent), basename(normalized));
-  }
 }

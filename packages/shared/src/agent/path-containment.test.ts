@@ -30,6 +30,7 @@ test.each([
   [join(plans, 'way-out/x'), false],
   [join(plans, 'dangling.md'), false],
   [`${root}/up/../session/plans/p.md`, false],
+  [`${plans}\\p.md`, process.platform === 'win32'],
 ])('a write to %s stays in the plans folder: %s', (target, inside) => {
   expect(isPathWithinDirectory(target, plans, join(root, 'project'))).toBe(inside);
 });

@@ -1,7 +1,7 @@
 import { readlinkSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
-import { CONFIG_DIR } from '../config/paths.ts';
+import { CONFIG_DIR, isEqualOrDescendant } from '../config/paths.ts';
 import { normalizePathForComparison } from '../utils/paths.ts';
 import { isGitRepositoryFile } from './bash-validator/git-repository-files.ts';
 
@@ -16,8 +16,8 @@ export function isPathWithinDirectory(target: string, folder: string, workingDir
   const base = resolve(expandHome(folder));
   const realBase = canonicalizePotentialPath(base);
   return (
-    isWithin(resolveTarget(target, workingDirectory), base) &&
-    realTargets(target, workingDirectory).every((path) => isWithin(path, realBase))
+    isEqualOrDescendant(base, resolveTarget(target, workingDirectory)) &&
+    realTargets(target, workingDirectory).every((path) => isEqualOrDescendant(realBase, path))
   );
 }
 
@@ -76,7 +76,7 @@ export function isStartupFile(target: string, workspaceRootPath: string, working
 /** Some systems find a file under any letter case, so the expressions ignore it. */
 function liesIn(places: readonly string[], root: string, files: RegExp): boolean {
   return [resolve(root), canonicalizePotentialPath(resolve(root))].some((base) =>
-    places.some((path) => isWithin(path, base) && files.test(relative(base, path).replaceAll(sep, '/'))),
+    places.some((path) => isEqualOrDescendant(base, path) && files.test(relative(base, path).replaceAll(sep, '/'))),
   );
 }
 
@@ -121,11 +121,6 @@ function realTargets(target: string, workingDirectory: string): string[] {
 
 function absolute(path: string, base: string): string {
   return isAbsolute(path) ? path : `${base}${sep}${path}`;
-}
-
-function isWithin(path: string, folder: string): boolean {
-  const way = relative(normalizePathForComparison(folder), normalizePathForComparison(path));
-  return !way.startsWith('..') && !isAbsolute(way);
 }
 
 function expandHome(path: string): string {

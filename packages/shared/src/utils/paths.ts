@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, normalize, resolve } from 'node:path';
-import { APP_ROOT } from '../config/paths.ts';
+import { APP_ROOT, isEqualOrDescendant } from '../config/paths.ts';
 
 let bundledAssetsRoot: string | undefined;
 
@@ -40,9 +40,7 @@ export function normalizePathForComparison(path: string): string {
 
 /** Whether a file is the directory or lies under it. */
 export function pathStartsWith(file: string, directory: string): boolean {
-  const inner = normalizePathForComparison(file);
-  const outer = normalizePathForComparison(directory);
-  return inner === outer || inner.startsWith(outer.endsWith('/') ? outer : `${outer}/`);
+  return isEqualOrDescendant(directory, file);
 }
 
 /** Sets the folder whose "resources" hold what ships with the application. */

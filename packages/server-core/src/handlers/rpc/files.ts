@@ -45,7 +45,7 @@ export function registerFilesHandlers(server: RpcServer, deps: Pick<HandlerDeps,
     convert: (content: Buffer, realPath: string) => T | Promise<T>,
   ): Promise<T> => {
     try {
-      const realPath = await guard(context, path);
+      const realPath = guard(context, path);
       return await convert(await readFile(realPath), realPath);
     } catch (error) {
       // Windows ask for files that may be gone.
@@ -97,7 +97,7 @@ export function registerFilesHandlers(server: RpcServer, deps: Pick<HandlerDeps,
       return null;
     }
   };
-  server.handle('file:readAttachment', (context, path) => readAttachment(() => guard(context, path)));
+  server.handle('file:readAttachment', (context, path) => readAttachment(async () => guard(context, path)));
   // The user picked these files on this machine, so they may lie anywhere.
   server.handle('file:readUserAttachment', (_context, path) =>
     readAttachment(async () => {

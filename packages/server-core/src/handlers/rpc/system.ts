@@ -68,14 +68,14 @@ export function registerSystemHandlers(server: RpcServer, { platform }: Pick<Han
   server.handle('shell:openFile', (context, path) => {
     assertLocalWorkspace(context, 'Open file');
     return attempt('open file', async () => {
-      const { error } = await requestClientOpenPath(server, context.clientId, await guardPath(context, path));
+      const { error } = await requestClientOpenPath(server, context.clientId, guardPath(context, path));
       if (error) throw new Error(error);
     });
   });
   server.handle('shell:showInFolder', (context, path) => {
     assertLocalWorkspace(context, 'Show in folder');
     return attempt('show in folder', async () =>
-      requestClientShowInFolder(server, context.clientId, await guardPath(context, path)),
+      requestClientShowInFolder(server, context.clientId, guardPath(context, path)),
     );
   });
 
@@ -109,7 +109,7 @@ function assertLocalWorkspace({ workspaceId }: RpcRequestContext, action: string
   }
 }
 
-function guardPath({ workspaceId }: RpcRequestContext, path: string): Promise<string> {
+function guardPath({ workspaceId }: RpcRequestContext, path: string): string {
   return validateFilePath(expandPath(path), getWorkspaceAllowedDirs(workspaceId));
 }
 
