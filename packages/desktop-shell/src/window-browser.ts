@@ -80,6 +80,8 @@ export class WindowBrowser {
       '--allow-file-access-from-files',
       `--class=${windowClass}`,
       `--disk-cache-dir=${folders.cache}`,
+      // Scroll bars that take no room, as on other systems.
+      '--enable-features=OverlayScrollbar',
       // Wayland lets no program place its windows.
       ...(globalThis.process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
     ]);
