@@ -314,8 +314,10 @@ export function looksLikePowerShell(command: string): boolean {
     hasPair('@(', ')') ||
     hasPair('@{', '}') ||
     command.split('\n').some((line, index) => {
-      const wrapper = /(?:powershell|pwsh)(?:\.exe)?["']?\s.*-Command(?:\W|$)/i.exec(line);
-      return wrapper !== null && (index === 0 || /["']/.test(line.slice(0, wrapper.index)));
+      // In two steps: as one expression it is slow on a long line.
+      const wrapper = /(?:powershell|pwsh)(?:\.exe)?["']?\s/i.exec(line);
+      const hasCommand = wrapper && /-Command(?:\W|$)/i.test(line.slice(wrapper.index + wrapper[0].length));
+      return hasCommand && (index === 0 || /["']/.test(line.slice(0, wrapper.index)));
     })
   );
 }
