@@ -11,6 +11,7 @@ import type { ManagedSession } from './managed-session.ts';
 import { beginTurn, endTurn, isCompactionCommand, reportFailure, runTurn, type Turn } from './run-turn.ts';
 import { announceUserMessage, createUserMessage, saveMessages, sendWhileBusy } from './send-busy.ts';
 import { titleNewMessage } from './titles.ts';
+import { sendComplete } from './turn-end.ts';
 
 export interface SendMessageExtra {
   /** As the model gets them. */
@@ -68,6 +69,8 @@ export async function sendMessage(
       await saveNewMessage(core, turn);
       extra.onAck?.(userMessage.id);
       announceUserMessage(core, session, userMessage, 'accepted', options?.optimisticMessageId);
+      // A stop may have ended the turn during a slow save: windows would wait for its answer for ever.
+      if (!session.isProcessing) sendComplete(core, session);
     }
     await answerMessage(core, turn, { userMessage, isNew: !known });
   } finally {

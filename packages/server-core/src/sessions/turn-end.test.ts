@@ -41,8 +41,9 @@ function useDelivery(midStreamBehavior: MidStreamBehavior): void {
 
 /** Real work such as writing files goes on while time stands still. */
 async function until(isDone: () => unknown): Promise<void> {
-  for (let turn = 0; !isDone(); turn++) {
-    if (turn > 100_000) throw new Error(`Waited in vain: ${isDone}`);
+  const deadline = Date.now() + 15_000;
+  while (!isDone()) {
+    if (Date.now() > deadline) throw new Error(`Waited in vain: ${isDone}`);
     await nextTick();
   }
 }
@@ -105,6 +106,18 @@ describe('a stop', () => {
       undefined,
       { turnContext: expect.stringContaining('was interrupted by the user') },
     ]);
+  });
+
+  test('ends a turn whose message is not saved yet, also for windows that hear of it later', async () => {
+    const saved = Promise.withResolvers<void>();
+    vi.spyOn(sessions.core, 'saveNow').mockReturnValueOnce(saved.promise);
+    const sent = sendMessage(sessions.core, session.id, 'first');
+    await cancelProcessing(sessions.core, session.id);
+    await vi.advanceTimersByTimeAsync(5000);
+    await until(() => completions.length > 0);
+    saved.resolve();
+    await sent;
+    expect(sessions.events.slice(-2)).toMatchObject([{ type: 'user_message' }, { type: 'complete' }]);
   });
 
   test('gives each stopped turn its own 5 seconds', async () => {

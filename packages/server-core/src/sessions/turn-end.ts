@@ -289,7 +289,8 @@ function closeDecisionTraces(core: SessionCore, session: ManagedSession): void {
   core.ports.decisions.finishLargeResultExcerpts(session.id);
 }
 
-function sendComplete(
+/** Tells windows that no turn runs. */
+export function sendComplete(
   core: SessionCore,
   session: ManagedSession,
   news: { hasUnread?: boolean | undefined } = {},

@@ -43,6 +43,21 @@ test('writes the last of several snapshots after a pause, and at once when flush
   expect(readdirSync(join(file, '..')).filter((name) => name.endsWith('.tmp'))).toEqual([]);
 });
 
+test('a flush does not wait for the changes that follow it', async () => {
+  const { queue, snapshot } = setUp();
+  queue.enqueue(snapshot(['a']));
+  let isFlushed = false;
+  const flushed = queue.flush(ID).then(() => {
+    isFlushed = true;
+  });
+  while (!isFlushed) {
+    queue.enqueue(snapshot(['b']));
+    await new Promise(setImmediate);
+  }
+  await flushed;
+  queue.cancel(ID);
+});
+
 test('a session that never pauses is written all the same', async () => {
   const { queue, snapshot, file } = setUp(500);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
@@ -75,6 +90,7 @@ test('a change never brings back an older transcript', async () => {
   await vi.waitFor(() => expect(queue.hasPending(ID)).toBe(false), { interval: 0 });
   markRead();
   await writing;
+  await queue.flush(ID);
   expect(texts()).toEqual(['question', 'answer', 'more']);
   expect(stored()?.hasUnread).toBe(false);
   expect(queue.change(root, 'no-such-session', (session) => session)).toBe(false);

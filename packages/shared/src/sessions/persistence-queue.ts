@@ -95,7 +95,7 @@ export class SessionPersistenceQueue {
     if (slot.written) slot.written = { ...slot.written, file: getSharedMetadata(header) };
   }
 
-  /** Writes what waits, and settles when the file is up to date; fails with what went wrong since the last flush. */
+  /** Writes what waits, and settles when the file has it; fails with what went wrong since the last flush. */
   async flush(sessionId: string): Promise<void> {
     const errors = (await Promise.all(this.#slotsOf(sessionId).map((slot) => this.#drain(slot)))).flat();
     throwErrors(errors, `Multiple persistence writes failed for session ${sessionId}`);
@@ -187,16 +187,17 @@ export class SessionPersistenceQueue {
     return write;
   }
 
-  /** Writes until nothing waits and returns every failure that has not been reported. */
+  /**
+   * Settles when the state of this moment is on disk, and returns every failure that has not been reported. Who waits
+   * for it must not wait for later changes: a busy session has no end of them.
+   */
   async #drain(slot: SessionSlot): Promise<Error[]> {
     const errors = new Set<Error>();
-    while (slot.pending || slot.writing) {
-      try {
-        await (slot.pending ? this.#startWrite(slot) : slot.writing);
-      } catch (error) {
-        errors.add(toError(error));
-        slot.error = undefined;
-      }
+    try {
+      await (slot.pending ? this.#startWrite(slot) : slot.writing);
+    } catch (error) {
+      errors.add(toError(error));
+      slot.error = undefined;
     }
     if (slot.error) errors.add(slot.error);
     slot.error = undefined;
