@@ -1,5 +1,6 @@
 import { getWorkspaceByNameOrId } from '@orvik/shared/config/storage';
 import type { Workspace } from '@orvik/shared/config/stored-config';
+import { isValidThinkingLevel, THINKING_LEVEL_IDS, type ThinkingLevel } from '@orvik/shared/config/thinking-levels';
 import type { RpcRequestContext } from '@orvik/shared/protocol/rpc';
 import type { HandlerDeps } from './deps.ts';
 
@@ -17,6 +18,12 @@ export function getCallerWorkspaceId(
 ): string | null {
   if (workspaceId || webContentsId === null) return workspaceId;
   return windowManager?.getWorkspaceForWindow(webContentsId) ?? null;
+}
+
+export function assertThinkingLevel(level: unknown): asserts level is ThinkingLevel {
+  if (isValidThinkingLevel(level)) return;
+  const valid = THINKING_LEVEL_IDS.map((id) => `'${id}'`).join(', ');
+  throw new Error(`Invalid thinking level: ${level}. Valid values: ${valid}`);
 }
 
 /** A name under which a file can be created on any system. */

@@ -15,6 +15,7 @@ import {
 } from '@orvik/shared/protocol/envelope';
 import type { RpcClient, TransportConnectionState, TransportMode } from '@orvik/shared/protocol/rpc';
 import { callTimeLimit } from '@orvik/shared/protocol/time-limits';
+import { isRecord } from '@orvik/shared/utils/records';
 import { type ClientSocket, type OpenSocket, openWebSocket, type SocketClose } from './client-socket.ts';
 import { deserializeEnvelope, serializeEnvelope } from './codec.ts';
 import { ConnectionError, classifyErrorKindFromCloseCode, toLastError } from './connection-error.ts';
@@ -465,7 +466,7 @@ function notConnected(channel: string): Error {
 }
 
 function switchedWorkspace(result: unknown): string | undefined {
-  const id = typeof result === 'object' && result !== null && 'workspaceId' in result ? result.workspaceId : undefined;
+  const id = isRecord(result) ? result.workspaceId : undefined;
   return typeof id === 'string' ? id : undefined;
 }
 

@@ -1,5 +1,6 @@
 import type { ToolMetadata } from '../ports/interceptor.ts';
 import { createLogger } from '../utils/debug.ts';
+import { isRecord } from '../utils/records.ts';
 import { textOf } from '../utils/text.ts';
 import { isParentTaskTool } from '../utils/toolNames.ts';
 import type { AgentEvent, ToolResultEvent, ToolStartEvent } from './backend/events.ts';
@@ -152,8 +153,7 @@ function serializeResult(value: unknown): string {
 
 function looksLikeError(value: unknown): boolean {
   if (typeof value === 'string') return /^\s*(?:\[ERROR\]|Error:|error:)/.test(value);
-  if (typeof value !== 'object' || value === null) return false;
-  return 'error' in value || ('is_error' in value && value.is_error === true);
+  return isRecord(value) && ('error' in value || value.is_error === true);
 }
 
 /** What goes on after a call has returned; only its result text tells. */

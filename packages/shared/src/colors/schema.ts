@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { isRecord } from '../utils/records.ts';
 import { type EntityColor, SYSTEM_COLOR_NAMES } from './types.ts';
 
 const SYSTEM_COLOR = /^([a-z]+)(?:\/(\d+))?$/;
@@ -35,13 +36,12 @@ function colorProblems(value: unknown): string[] {
       `Invalid color "${value}". ${SYSTEM_COLOR_HINT} For custom hex colors use an object: { "light": "#RRGGBB" }. ${REFERENCE}`,
     ];
   }
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
+  if (!isRecord(value)) {
     return [
       `Invalid color value (got ${typeof value}). Must be a system color string ("accent", "foreground/50") or a custom color object ({ "light": "#hex", "dark?": "#hex" }). ${REFERENCE}`,
     ];
   }
-  const light = 'light' in value ? value.light : undefined;
-  const dark = 'dark' in value ? value.dark : undefined;
+  const { light, dark } = value;
   if (typeof light !== 'string') {
     return [
       'Custom color object requires a "light" field with a valid CSS color. Example: { "light": "#EF4444", "dark": "#F87171" }. Supported formats: #RGB, #RRGGBB, #RRGGBBAA, oklch(...), rgb(...), hsl(...).',

@@ -4,6 +4,7 @@ import { parseCyclablePermissionModes, parsePermissionMode } from '../agent/mode
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { getBundledAssetsDir } from '../utils/paths.ts';
+import { isRecord } from '../utils/records.ts';
 import { CONFIG_DIR } from './paths.ts';
 import type { ConfigDefaults } from './stored-config.ts';
 
@@ -76,7 +77,5 @@ export function loadConfigDefaults(): ConfigDefaults {
 }
 
 function hasSections(value: unknown): value is ConfigDefaults {
-  if (typeof value !== 'object' || value === null || !('defaults' in value && 'workspaceDefaults' in value))
-    return false;
-  return [value.defaults, value.workspaceDefaults].every((section) => typeof section === 'object' && section !== null);
+  return isRecord(value) && isRecord(value.defaults) && isRecord(value.workspaceDefaults);
 }

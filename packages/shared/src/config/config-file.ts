@@ -3,6 +3,7 @@ import { debug } from '../utils/debug.ts';
 import { messageOf } from '../utils/errors.ts';
 import { readJsonFileSync } from '../utils/files.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
+import { isRecord } from '../utils/records.ts';
 import { createWorkspaceAtPath, isValidWorkspace } from '../workspaces/storage.ts';
 import { ensureConfigDir } from './config-dir.ts';
 import { atomicWriteConfigFile, CONFIG_FILE, recoverInterruptedReplace } from './config-write.ts';
@@ -80,8 +81,7 @@ function readStoredConfigFile(): StoredConfig {
 
 /** An entry without a folder counts as corruption: left out, it would be gone after the next save. */
 function hasWorkspaces(value: unknown): value is StoredConfig {
-  if (typeof value !== 'object' || value === null || !('workspaces' in value)) return false;
-  const entries: unknown = value.workspaces;
+  const entries = isRecord(value) ? value.workspaces : undefined;
   return Array.isArray(entries) && entries.every((entry) => typeof entry?.rootPath === 'string');
 }
 

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/records.ts';
 import { isSafeSlugSegment } from '../utils/slug.ts';
 import { DEFAULT_WORKSPACES_DIR } from '../workspaces/paths.ts';
 import { joinQuenlowManagedPath } from './paths.ts';
@@ -74,7 +75,7 @@ export function loadWorkspaceConversation(workspaceId: string): WorkspaceConvers
 }
 
 function isConversation(value: unknown): value is WorkspaceConversation {
-  return typeof value === 'object' && value !== null && 'messages' in value && Array.isArray(value.messages);
+  return isRecord(value) && Array.isArray(value.messages);
 }
 
 export function clearWorkspaceConversation(workspaceId: string): void {

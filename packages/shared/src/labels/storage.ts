@@ -4,6 +4,7 @@ import { migrateLabelColors } from '../colors/migrate.ts';
 import { joinQuenlowManagedPath } from '../config/paths.ts';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/records.ts';
 import { findLabelById, flattenLabels } from './tree.ts';
 import type { LabelConfig, LabelNode } from './types.ts';
 
@@ -115,7 +116,7 @@ function readLabelConfig(workspaceRootPath: string): LabelConfig {
 }
 
 function isLabelConfig(value: unknown): value is LabelConfig {
-  return typeof value === 'object' && value !== null && 'labels' in value && isLabelList(value.labels);
+  return isRecord(value) && isLabelList(value.labels);
 }
 
 function isLabelList(value: unknown): value is LabelNode[] {
@@ -123,6 +124,5 @@ function isLabelList(value: unknown): value is LabelNode[] {
 }
 
 function isLabelNode(value: unknown): value is LabelNode {
-  if (typeof value !== 'object' || value === null) return false;
-  return !('children' in value) || value.children == null || isLabelList(value.children);
+  return isRecord(value) && (value.children == null || isLabelList(value.children));
 }

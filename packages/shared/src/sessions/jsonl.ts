@@ -232,7 +232,7 @@ function isHeader(value: unknown): value is SessionHeader {
 }
 
 function isStoredMessage(value: unknown): value is StoredMessage {
-  return typeof value === 'object' && value !== null;
+  return isRecord(value);
 }
 
 /** A text as it stands inside a JSON string. */

@@ -4,6 +4,7 @@ import { migrateColorValue } from '../colors/migrate.ts';
 import { joinQuenlowManagedPath } from '../config/paths.ts';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/records.ts';
 import { DEFAULT_ICON_SVGS } from './default-icons.ts';
 import type { SessionStatusDef, StatusCategory, StatusConfig } from './types.ts';
 
@@ -147,8 +148,5 @@ function migrateStatusColors(config: StatusConfig): boolean {
 }
 
 function isStatusConfig(value: unknown): value is StatusConfig {
-  if (typeof value !== 'object' || value === null || !('statuses' in value)) return false;
-  return (
-    Array.isArray(value.statuses) && value.statuses.every((status) => typeof status === 'object' && status !== null)
-  );
+  return isRecord(value) && Array.isArray(value.statuses) && value.statuses.every(isRecord);
 }

@@ -4,6 +4,7 @@ import { joinQuenlowManagedPath } from '../config/paths.ts';
 import { LABEL_CONFIG_FILE } from '../labels/storage.ts';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
+import { isRecord } from '../utils/records.ts';
 
 export const VIEWS_FILE = 'views.json';
 
@@ -135,10 +136,9 @@ function readViewsConfig(workspaceRootPath: string): ViewsConfig {
 }
 
 function isViewsConfig(value: unknown): value is ViewsConfig {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return false;
-  return !('views' in value) || Array.isArray(value.views);
+  return isRecord(value) && (value.views === undefined || Array.isArray(value.views));
 }
 
 function hasSmartLabels(value: unknown): value is { smartLabels: SessionView[] } {
-  return typeof value === 'object' && value !== null && 'smartLabels' in value && Array.isArray(value.smartLabels);
+  return isRecord(value) && Array.isArray(value.smartLabels);
 }

@@ -1,9 +1,9 @@
 import { PERMISSION_MODE_ORDER } from '@orvik/shared/agent/mode-types';
-import { isValidThinkingLevel, THINKING_LEVEL_IDS } from '@orvik/shared/config/thinking-levels';
 import type { SessionCommand } from '@orvik/shared/protocol/session-records';
 import { z } from 'zod';
 import type { SessionManager } from '../../sessions/SessionManager.ts';
 import type { HandlerDeps } from '../deps.ts';
+import { assertThinkingLevel } from '../utils.ts';
 
 type Deps = Pick<HandlerDeps, 'sessionManager' | 'platform'>;
 type Run = (deps: Deps, sessionId: string, command: unknown) => unknown;
@@ -40,10 +40,7 @@ const COMMANDS: Readonly<Record<SessionCommand['type'], Run>> = {
     sessions.setSessionPermissionMode(id, known);
   }),
   setThinkingLevel: change({ level: z.unknown() }, (sessions, id, { level }) => {
-    if (!isValidThinkingLevel(level)) {
-      const valid = THINKING_LEVEL_IDS.map((name) => `'${name}'`).join(', ');
-      throw new Error(`Invalid thinking level: ${level}. Valid values: ${valid}`);
-    }
+    assertThinkingLevel(level);
     sessions.setSessionThinkingLevel(id, level);
   }),
   setConnection: change({ connectionSlug: text }, (sessions, id, { connectionSlug }) =>

@@ -29,7 +29,7 @@ import {
   setSessionDraft,
   setSpellCheck,
 } from '@orvik/shared/config/storage';
-import { isValidThinkingLevel, normalizeThinkingLevel, THINKING_LEVEL_IDS } from '@orvik/shared/config/thinking-levels';
+import { normalizeThinkingLevel } from '@orvik/shared/config/thinking-levels';
 import { t } from '@orvik/shared/i18n/t';
 import type { RpcRequestContext, RpcServer } from '@orvik/shared/protocol/rpc';
 import { hasErrorCode, messageOf } from '@orvik/shared/utils/errors';
@@ -39,6 +39,7 @@ import { updateWorkspaceSetting } from '../../services/workspace-settings.ts';
 import { requestClientOpenFileDialog } from '../../transport/capabilities.ts';
 import { requireConfig } from '../../utils/require-config.ts';
 import type { HandlerDeps } from '../deps.ts';
+import { assertThinkingLevel } from '../utils.ts';
 
 /** Preferences of the user, the application and its workspaces. Windows learn of changes from the watched files. */
 export function registerSettingsHandlers(
@@ -93,10 +94,7 @@ export function registerSettingsHandlers(
 
   server.handle('settings:getDefaultThinkingLevel', () => getDefaultThinkingLevel());
   server.handle('settings:setDefaultThinkingLevel', (_context, level) => {
-    if (!isValidThinkingLevel(level)) {
-      const valid = THINKING_LEVEL_IDS.map((id) => `'${id}'`).join(', ');
-      throw new Error(`Invalid thinking level: ${level}. Valid values: ${valid}`);
-    }
+    assertThinkingLevel(level);
     if (!setDefaultThinkingLevel(level)) throw new Error('Failed to persist default thinking level');
     return { success: true as const };
   });

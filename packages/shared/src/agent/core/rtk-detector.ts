@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { appSettings } from '../../config/app-settings.ts';
 import { environmentWithoutSecrets } from '../../utils/child-env.ts';
+import { isRecord } from '../../utils/records.ts';
 
 /** What the settings show of the optional command rewriter. */
 export interface RtkStatus {
@@ -119,7 +120,7 @@ function run(program: string, args: string[]): string | undefined {
 function parseSummary(output: string): Record<string, unknown> | undefined {
   try {
     const summary: unknown = JSON.parse(output)?.summary;
-    return typeof summary === 'object' && summary !== null ? { ...summary } : undefined;
+    return isRecord(summary) ? summary : undefined;
   } catch {
     return undefined;
   }

@@ -16,6 +16,7 @@ import { createLogger } from '../../../utils/debug.ts';
 import { hasErrorCode, messageOf } from '../../../utils/errors.ts';
 import { IMAGE_LIMITS } from '../../../utils/files.ts';
 import { estimateTokensDensityAware, guardLargeResult, tokenLimitFor } from '../../../utils/large-response.ts';
+import { isRecord } from '../../../utils/records.ts';
 import { extractWorkspaceSlug } from '../../../utils/workspace.ts';
 import { applyGuardedModeCheck } from '../../core/guarded-mode.ts';
 import { runPreToolUseChecks } from '../../core/pre-tool-use.ts';
@@ -339,7 +340,7 @@ function runWith(updatedInput: ToolInput): SyncHookJSONOutput {
 }
 
 function toToolInput(value: unknown): ToolInput {
-  return typeof value === 'object' && value !== null ? { ...value } : {};
+  return isRecord(value) ? { ...value } : {};
 }
 
 function textOf(response: unknown): string {
