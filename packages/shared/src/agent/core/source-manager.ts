@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { LoadedSource, SourceFeatureCount, SourceFeatures } from '../../ports/sources.ts';
 import { escapePromptXmlAttr, sanitizePromptBody, sanitizePromptLine } from '../../prompts/sanitize.ts';
 import { cutText } from '../../utils/text.ts';
+import { parseMcpToolName } from '../mcp-tool-names.ts';
 
 interface SourceManagerConfig {
   onDebug?: ((line: string) => void) | undefined;
@@ -225,13 +226,11 @@ export class SourceManager {
       /No (?:such )?tool available:\s*([^\s<]+)/i.exec(errorMessage)?.[1] ||
       toolName ||
       /Tool\s+['"`]([^'"`]+)['"`]\s+not found/i.exec(errorMessage)?.[1];
-    if (!candidate?.startsWith('mcp__')) return undefined;
-    // A slug may hold "__" itself: the longest one that fits is meant.
-    const sourceSlug = this.#allSources
-      .map(({ config }) => config.slug)
-      .filter((slug) => candidate.startsWith(`mcp__${slug}__`))
-      .sort((a, b) => b.length - a.length)[0];
-    return sourceSlug && !this.#activeSlugs.has(sourceSlug) ? { sourceSlug, toolName: candidate } : undefined;
+    if (!candidate) return undefined;
+    const slugs = this.#allSources.map(({ config }) => config.slug);
+    const sourceSlug = parseMcpToolName(candidate, slugs)?.sourceSlug;
+    const isInactive = sourceSlug && slugs.includes(sourceSlug) && !this.#activeSlugs.has(sourceSlug);
+    return isInactive ? { sourceSlug, toolName: candidate } : undefined;
   }
 
   sourceNeedsAuthentication(source: LoadedSource): boolean {

@@ -3,15 +3,11 @@ import { guardLargeResult } from '../../../utils/large-response.ts';
 import { keepPasswordEntryLines } from '../../browser-password-redaction.ts';
 import { isCanonicalBrowserToolName } from '../../browser-tool-names.ts';
 import type { SourceActivationDrainController } from '../../core/source-activation-drain.ts';
-import { parseMcpToolName } from '../../mcp-tool-names.ts';
 import type { AgentEvent, ToolResultEvent } from '../events.ts';
 import type { ClaudeState, RunningTurn } from './agent-state.ts';
 import { absorbResumeError, type RunProgress, type TurnRun } from './recovery.ts';
 import { forceAbort, releaseToolHandoffOn } from './stop.ts';
 import { withConversionTip } from './user-message.ts';
-
-/** What the process says about a tool that it does not have. */
-const UNKNOWN_TOOL = [/No (?:such )?tool available:\s*([^\s<]+)/i, /Tool\s+['"`]([^'"`]+)['"`]\s+not found/i];
 
 /** Passes one event on, changed where the turn has more to say about it. True when it has ended the turn. */
 export async function* processEvent(
@@ -53,12 +49,8 @@ export async function* processEvent(
 /** The slug of a known source that is not active, when the call failed because its tools are missing. */
 function findInactiveSource({ host, adapter }: ClaudeState, event: ToolResultEvent): string | undefined {
   if (!event.isError) return undefined;
-  const named = UNKNOWN_TOOL.map((pattern) => pattern.exec(event.result)?.[1]).find(Boolean);
-  const toolName = named ?? adapter.toolIndex.get(event.toolUseId)?.name;
-  const { sourceManager } = host;
-  const slugs = sourceManager.getAllSources().map((source) => source.config.slug);
-  const slug = toolName && parseMcpToolName(toolName, slugs)?.sourceSlug;
-  return slug && slugs.includes(slug) && !sourceManager.isSourceActive(slug) ? slug : undefined;
+  const toolName = adapter.toolIndex.get(event.toolUseId)?.name ?? '';
+  return host.sourceManager.detectInactiveSourceToolError(toolName, event.result)?.sourceSlug;
 }
 
 async function activate({ host }: ClaudeState, sourceSlug: string): Promise<'active' | 'refused' | undefined> {
