@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { isParseableColor, parseColor } from './color-math.ts';
 import { DEFAULT_THEME } from './theme.ts';
-import { backgroundIsDark, deriveThemeRoles, isParseableColor, parseColor } from './theme-roles.ts';
+import { backgroundIsDark, deriveThemeRoles } from './theme-roles.ts';
 
 /** Any colour as hex: as a foreground it is written out unchanged. */
 function hexOf(color: string): string | undefined {

@@ -1,4 +1,5 @@
-import { backgroundIsDark, deriveThemeRoles, isParseableColor, type ThemeRoleInput } from './theme-roles.ts';
+import { isParseableColor } from './color-math.ts';
+import { backgroundIsDark, deriveThemeRoles, type ThemeRoleInput } from './theme-roles.ts';
 
 const SEED_KEYS = ['background', 'foreground', 'accent', 'info', 'success', 'destructive'] as const;
 const SURFACE_KEYS = ['paper', 'navigator', 'input', 'popover', 'popoverSolid'] as const;

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { z } from 'zod';
+import { isParseableColor } from '../color-math.ts';
 import { THEME_COLOR_KEYS } from '../theme.ts';
-import { isParseableColor } from '../theme-roles.ts';
 import type { ValidationIssue, ValidationResult } from '../validation-types.ts';
 import { validateJson, warningIssue } from './report.ts';
 
