@@ -25,11 +25,10 @@ function getDangerousViewReason(args: readonly string[]): string | undefined {
       return `gh ${command} ${arg} opens a browser`;
     }
     const [, attached] = /^(?:--repo=|--repo$|-[^-=]*?R=?)(.*)$/s.exec(arg) ?? [];
-    const repository =
-      attached === ''
-        ? args[index + 1]
-        : (attached ?? (command === 'repo view' && !arg.startsWith('-') ? arg : undefined));
-    if (repository && repository.replace(/^https:\/\/github\.com\//, '').split('/').length > 2) return OTHER_HOST;
+    const repository = attached === '' ? args[index + 1] : attached;
+    if (repository !== undefined && !/^(?:https:\/\/github\.com\/)?[\w.-]+\/[\w.-]+$/.test(repository))
+      return OTHER_HOST;
+    if (command === 'repo view' && /^[\w.:-]+\/[^/]+\/[^/]+$/.test(arg)) return OTHER_HOST;
   }
   return undefined;
 }
