@@ -18,6 +18,7 @@ import { listViews, saveViews } from '@orvik/shared/views/storage';
 import { DEFAULT_WORKSPACES_DIR } from '@orvik/shared/workspaces/paths';
 import { createShadowWorkspace, needsShadowWorkspace } from '../../services/shadow-workspace.ts';
 import { readWorkspaceImage, writeWorkspaceImage } from '../../services/workspace-images.ts';
+import { forgetWaitingMessages } from '../../sessions/forget-waiting.ts';
 import { isValidWorkspaceRootPath } from '../../utils/paths.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { getCallerWorkspaceId, getWorkspaceOrThrow } from '../utils.ts';
@@ -51,6 +52,8 @@ export function registerWorkspaceHandlers(
     const rootPath = folderPath.trim();
     const check = isValidWorkspaceRootPath(rootPath);
     if (!check.valid) throw new Error(check.reason);
+    const isKnown = sessionManager.getWorkspaces().some((workspace) => workspace.rootPath === rootPath);
+    if (!isKnown) await forgetWaitingMessages(rootPath);
     const workspace = await addWorkspace({ name, rootPath, ...(remoteServer && { remoteServer }) });
     setActiveWorkspace(workspace.id);
     logger.info(`Created workspace "${name}" at ${rootPath}${remoteServer ? ` (remote: ${remoteServer.url})` : ''}`);
