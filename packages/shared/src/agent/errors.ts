@@ -352,10 +352,7 @@ function outputsOf(error: Error): string[] {
   });
 }
 
-/**
- * The agent SDK prints some failures as the assistant's text. Undefined for any other text.
- * @contract
- */
+/** The agent SDK prints some failures as the assistant's text. Undefined for any other text. */
 export function parseSDKErrorText(text: string): AgentError | undefined {
   const line = text.trim();
   if (/[\r\n]/.test(line)) return undefined;
@@ -376,7 +373,6 @@ export function isBillingError(error: AgentError): boolean {
   return ['billing_error', 'invalid_api_key', 'expired_oauth_token'].includes(error.code);
 }
 
-/** @contract */
 export function canAutoRetry(error: AgentError): boolean {
   return error.canRetry && error.retryDelayMs !== undefined;
 }

@@ -12,15 +12,11 @@ let handler: ((question: ToolPermissionQuestion) => void) | undefined;
 
 const pending = new Map<string, (allowed: boolean) => void>();
 
-/**
- * Installs who answers the questions of this process; without one every call is refused.
- * @contract
- */
+/** Installs who answers the questions of this process; without one every call is refused. */
 export function setGlobalPermissionHandler(ask: ((question: ToolPermissionQuestion) => void) | undefined): void {
   handler = ask;
 }
 
-/** @contract */
 export async function requestToolPermission(toolName: string, command: string, description: string): Promise<boolean> {
   if (!handler) return false;
   const requestId = `perm-${toolName}-${randomUUID()}`;
@@ -30,7 +26,6 @@ export async function requestToolPermission(toolName: string, command: string, d
   return promise;
 }
 
-/** @contract */
 export function resolveGlobalPermission(requestId: string, allowed: boolean): void {
   pending.get(requestId)?.(allowed);
   pending.delete(requestId);

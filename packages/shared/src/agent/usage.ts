@@ -165,7 +165,7 @@ export function contextAfterCompaction(
   };
 }
 
-/** Reads the context usage that the agent server reports, with its compaction settings. @contract */
+/** Reads the context usage that the agent server reports, with its compaction settings. */
 export function contextFromOmni(
   usage: unknown,
   compaction?: unknown,

@@ -3,10 +3,7 @@ import { readJsonObject } from './files.ts';
 import { textOf } from './text.ts';
 import { extractWorkspaceSlugFromPath } from './workspace-slug.ts';
 
-/**
- * The name in a workspace's plugin manifest, or null without a usable one.
- * @contract
- */
+/** The name in a workspace's plugin manifest, or null without a usable one. */
 export function readPluginName(workspaceRoot: string): string | null {
   const { name }: { name?: unknown } = readJsonObject(join(workspaceRoot, '.claude-plugin', 'plugin.json')) ?? {};
   return textOf(name) ?? null;

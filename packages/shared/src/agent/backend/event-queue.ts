@@ -1,6 +1,6 @@
 import type { AgentEvent } from './events.ts';
 
-/** Turns events that arrive by callback into the sequence that a turn gives. One consumer at a time. @contract */
+/** Turns events that arrive by callback into the sequence that a turn gives. One consumer at a time. */
 export class EventQueue {
   #events: AgentEvent[] = [];
   #waiting: (() => void)[] = [];

@@ -21,10 +21,7 @@ const ORVIK_AGENT_CONFIG_PATTERNS = [
   'tool-icons/tool-icons.json',
 ].map((path) => new RegExp(`\\.orvik-agent/${path.replaceAll('.', '\\.').replaceAll('*', '[^/]+')}$`));
 
-/**
- * Checks the form of a configuration file's text, without a schema: JSON strictly, TOML and YAML by their lines.
- * @contract
- */
+/** Checks the form of a configuration file's text, without a schema: JSON strictly, TOML and YAML by their lines. */
 export class ConfigValidator {
   getConfigType(path: string): ConfigType | undefined {
     const extension = /\.([a-z]+)$/i.exec(normalize(path))?.[1]?.toLowerCase();
