@@ -1,6 +1,13 @@
 import { type PrivateBus, startBus } from '@orvik/testkit/session-bus';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
-import { keepDisplayAwake, Notifier, setLauncherCount, showItemInFolder, watchDarkness } from './desktop-services.ts';
+import {
+  keepDisplayAwake,
+  Notifier,
+  openPath,
+  setLauncherCount,
+  showItemInFolder,
+  watchDarkness,
+} from './desktop-services.ts';
 import { FakeService } from './fake-service.ts';
 import { showOpenDialog, showSaveDialog } from './file-dialogs.ts';
 import { type BusObject, SessionBus } from './session-bus.ts';
@@ -100,12 +107,17 @@ it('follows the colours of the desktop', async () => {
   await vi.waitFor(() => expect(onDark).toHaveBeenLastCalledWith(false));
 });
 
-it('reveals a file in the file manager', async () => {
+it('reveals a file in the file manager, and does the same with a program that is to be opened', async () => {
   const service = await serve('org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', {
     ShowItems: ['', null],
   });
   await showItemInFolder(bus, '/tmp/a b.txt');
-  expect(service.calls).toEqual([['ShowItems', ['file:///tmp/a%20b.txt'], '']]);
+  // An answer may call it a report.
+  await openPath(bus, '/tmp/report.desktop');
+  expect(service.calls).toEqual([
+    ['ShowItems', ['file:///tmp/a%20b.txt'], ''],
+    ['ShowItems', ['file:///tmp/report.desktop'], ''],
+  ]);
 });
 
 it("asks for files with the desktop's own dialog", async () => {

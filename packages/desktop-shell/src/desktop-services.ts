@@ -148,6 +148,15 @@ export async function showItemInFolder(bus: SessionBus | null, path: string): Pr
   }
 }
 
+/** The openers of some desktops run a desktop entry, and those of Wine a Windows program, instead of showing it. */
+const PROGRAM = /\.(?:desktop|exe|msi|lnk)$/i;
+
+/** Opens a file or folder with the user's program for it. One that is a program itself is only shown where it lies. */
+export async function openPath(bus: SessionBus | null, path: string): Promise<void> {
+  if (PROGRAM.test(path)) await showItemInFolder(bus, path);
+  else await openWithDesktop(path);
+}
+
 /** Opens an address or an absolute path with the user's program for it. */
 export async function openWithDesktop(target: string): Promise<void> {
   const child = spawn('xdg-open', [target], { stdio: 'ignore', detached: true, env: environmentWithoutSecrets() });

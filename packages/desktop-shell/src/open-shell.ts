@@ -10,6 +10,7 @@ import { BrowserWindow } from './browser-window.ts';
 import {
   keepDisplayAwake,
   Notifier,
+  openPath,
   openWithDesktop,
   setLauncherCount,
   showItemInFolder,
@@ -209,7 +210,7 @@ class DesktopShell implements ShellHost {
   }
 
   async openPath(path: string): Promise<void> {
-    await openWithDesktop(resolve(path));
+    await openPath(this.#bus, resolve(path));
   }
 
   async showItemInFolder(path: string): Promise<void> {
