@@ -71,7 +71,12 @@ export function SessionListPanel(props: SessionListPanelProps) {
     viewport,
     'data-item-id',
   );
-  const closeSearch = () => setQuery(null);
+  const searchButton = useRef<HTMLButtonElement>(null);
+  const closeSearch = () => {
+    setQuery(null);
+    // The field goes, and what had the focus in it.
+    searchButton.current?.focus();
+  };
   const isSearchOpen = query !== null;
   useEffect(() => {
     if (isSearchOpen) searchField.current?.focus();
@@ -85,6 +90,7 @@ export function SessionListPanel(props: SessionListPanelProps) {
         <h1 className="truncate">{title}</h1>
         <span className="fill" />
         <IconButton
+          ref={searchButton}
           label={t('session.searchPlaceholder')}
           aria-expanded={isSearchOpen}
           onClick={() => (isSearchOpen ? closeSearch() : setQuery(''))}

@@ -1,5 +1,6 @@
 import { Tooltip as Radix } from 'radix-ui';
 import type { ReactElement, ReactNode } from 'react';
+import { isFocusMovedByUser } from '../focus/last-input.ts';
 import { useRadixEscape } from '../layers/use-layer.ts';
 import { Keys } from './Badge.tsx';
 
@@ -16,7 +17,15 @@ export function Tooltip({ content, keys, side = 'bottom', children }: TooltipPro
   const onEscapeKeyDown = useRadixEscape();
   return (
     <Radix.Root>
-      <Radix.Trigger asChild>{children}</Radix.Trigger>
+      <Radix.Trigger
+        asChild
+        onFocus={(event) => {
+          // Keeps the tooltip closed.
+          if (!isFocusMovedByUser()) event.preventDefault();
+        }}
+      >
+        {children}
+      </Radix.Trigger>
       <Radix.Portal>
         <Radix.Content
           className="tooltip max-w-80"

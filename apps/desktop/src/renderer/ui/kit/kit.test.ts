@@ -66,6 +66,20 @@ test('the keyboard goes from a button through its menu into a dialog and back', 
   await page.getByRole('dialog', { name: 'Session' }).waitFor();
 });
 
+test('whoever uses the pointer gets no ring and no tooltip with the focus', async () => {
+  const ring = () => button('More').evaluate((element) => getComputedStyle(element).outlineColor);
+  await button('More').click();
+  await page.getByRole('menuitem', { name: 'Archive' }).click();
+  await expect.poll(() => page.evaluate('document.activeElement.ariaLabel')).toBe('More');
+  expect(await ring()).toBe('rgba(0, 0, 0, 0)');
+  await page.mouse.move(0, 0);
+  await expect.poll(() => page.getByRole('tooltip').count()).toBe(0);
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('Tab');
+  await page.getByRole('tooltip', { name: 'More' }).waitFor();
+  expect(await ring()).not.toBe('rgba(0, 0, 0, 0)');
+});
+
 test('a picker finds by name and chooses with Enter', async () => {
   await button('Mode').click();
   await page.keyboard.type('expl');

@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
+import { trackInput } from '../focus/last-input.ts';
 import { trackFocus } from '../focus/return-focus.ts';
 import { LayerStack } from './layer-stack.ts';
 
@@ -25,6 +26,7 @@ export function LayerStackProvider({ children }: { children: ReactNode }) {
     };
   }, [stack]);
   useEffect(trackFocus, []);
+  useEffect(trackInput, []);
   return <LayerStackContext value={stack}>{children}</LayerStackContext>;
 }
 
