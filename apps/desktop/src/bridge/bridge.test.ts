@@ -162,6 +162,9 @@ it('opens web pages for the server of a remote workspace, but no files of this m
     return found.length > 0 && found;
   });
   await remote.server.invokeClient(client, 'client:openExternal', 'https://a.example');
+  await expect(remote.server.invokeClient(client, 'client:openExternal', 'game://run')).rejects.toThrow(
+    'web pages only',
+  );
   for (const channel of ['client:openPath', 'client:showItemInFolder']) {
     await expect(remote.server.invokeClient(client, channel, '/tool.jar')).rejects.toThrow('Client lacks capability');
   }

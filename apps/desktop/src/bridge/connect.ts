@@ -1,6 +1,7 @@
 import { WsRpcClient, type WsRpcClientOptions } from '@orvik/server-core/transport/client';
 import type { WorkspaceRemoteServer } from '@orvik/shared/config/stored-config';
 import {
+  CLIENT_OPEN_EXTERNAL,
   CLIENT_OPEN_PATH,
   CLIENT_SHOW_IN_FOLDER,
   LOCAL_CLIENT_CAPABILITIES,
@@ -12,12 +13,23 @@ import { RoutedClient } from '../transport/routed-client.ts';
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 
 /**
- * For the server of a workspace that lies elsewhere. The page's own requests to open files stay on this machine, so
- * nobody but that server itself could want to open one here, and that may be a program.
+ * For the server of a workspace that lies elsewhere. The page's own requests to open something stay on this machine, so
+ * nobody but that server itself asks here. A file may be a program.
  */
 const REMOTE_WORKSPACE_CAPABILITIES = LOCAL_CLIENT_CAPABILITIES.filter(
   (capability) => capability !== CLIENT_OPEN_PATH && capability !== CLIENT_SHOW_IN_FOLDER,
 );
+
+class RemoteWorkspaceClient extends WsRpcClient {
+  /** It may show web pages, such as those of sign-ins; addresses of other kinds start programs. */
+  override handleCapability(channel: string, handler: (...args: unknown[]) => unknown): void {
+    const openWebPage = (url: unknown) => {
+      if (!/^https?:/i.test(String(url))) throw new Error('A remote server can open web pages only');
+      return handler(url);
+    };
+    super.handleCapability(channel, channel === CLIENT_OPEN_EXTERNAL ? openWebPage : handler);
+  }
+}
 
 /** Starts the connections of a window, without waiting for them. */
 export function connectWindow(settings: BridgeSettings): RoutedClient {
@@ -30,9 +42,10 @@ function connectToWorkspace(settings: BridgeSettings): RoutedClient {
   const { workspaceId, remoteServer } = settings;
   const local = createLocal(settings);
   const createRemote = (server: WorkspaceRemoteServer) =>
-    create(settings, server.url, {
+    new RemoteWorkspaceClient(server.url, {
       token: server.token,
       workspaceId: server.remoteWorkspaceId,
+      webContentsId: settings.webContentsId,
       mode: 'remote',
       clientCapabilities: REMOTE_WORKSPACE_CAPABILITIES,
     });
@@ -73,5 +86,5 @@ function createLocal(settings: BridgeSettings): WsRpcClient {
 
 function create(settings: BridgeSettings, url: string, options: WsRpcClientOptions): WsRpcClient {
   const { webContentsId } = settings;
-  return new WsRpcClient(url, { clientCapabilities: LOCAL_CLIENT_CAPABILITIES, ...options, webContentsId });
+  return new WsRpcClient(url, { ...options, webContentsId, clientCapabilities: LOCAL_CLIENT_CAPABILITIES });
 }
