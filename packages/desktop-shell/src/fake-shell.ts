@@ -19,9 +19,7 @@ import type {
   WindowState,
 } from './shell-host.ts';
 
-/**
- * A shell without a desktop, for tests: it notes what it is asked to do, and `emit` plays the user.
- */
+/** A shell without a desktop, for tests: it notes what it is asked to do, and `emit` plays the user. */
 export class FakeShell implements ShellHost {
   readonly platform: NodeJS.Platform;
   readonly folders: ShellFolders;

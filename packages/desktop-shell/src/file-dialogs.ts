@@ -1,17 +1,15 @@
-import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync, statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, resolve } from 'node:path';
-import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 import { t } from '@orvik/shared/i18n/t';
 import type { OpenFileDialogResult, OpenFileDialogSpec } from '@orvik/shared/protocol/capabilities';
 import type { BrowserWindow } from './browser-window.ts';
-import { findProgram } from './find-browser.ts';
 import { type BusObject, type SessionBus, unwrap, type Variant } from './session-bus.ts';
 import type { SaveFileDialogSpec } from './shell-host.ts';
+import { runZenity } from './zenity.ts';
 
 const PORTAL = 'org.freedesktop.portal.Desktop';
 const FILE_CHOOSER: BusObject = {
@@ -70,8 +68,8 @@ async function ask(bus: SessionBus | null, parent: BrowserWindow | null, questio
     const answer = await askPortal(bus, question);
     if (answer) return answer;
   }
-  const zenity = findProgram(['zenity']);
-  if (zenity) return askZenity(zenity, question);
+  const paths = await askZenity(question);
+  if (paths) return paths;
   return parent ? askInPage(parent, question) : [];
 }
 
@@ -116,24 +114,20 @@ function readUris(results: unknown): string[] {
   return Array.isArray(value) ? value.filter((uri) => typeof uri === 'string') : [];
 }
 
-async function askZenity(zenity: string, question: FileQuestion): Promise<string[]> {
+/** Null without the program. */
+async function askZenity(question: FileQuestion): Promise<string[] | null> {
   const { title, folder, saveName, wantsFolder, several, filters } = question;
-  const child = spawn(
-    zenity,
-    [
-      '--file-selection',
-      `--title=${title}`,
-      `--filename=${join(folder, saveName ?? '/')}`,
-      '--separator=\n',
-      ...(saveName === undefined ? [] : ['--save', '--confirm-overwrite']),
-      ...(wantsFolder ? ['--directory'] : []),
-      ...(several ? ['--multiple'] : []),
-      ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${extensions.map(toGlob).join(' ')}`),
-    ],
-    { stdio: ['ignore', 'pipe', 'ignore'] },
-  );
-  const output = await text(child.stdout);
-  return output.split('\n').filter((path) => path !== '');
+  const output = await runZenity([
+    '--file-selection',
+    `--title=${title}`,
+    `--filename=${join(folder, saveName ?? '/')}`,
+    '--separator=\n',
+    ...(saveName === undefined ? [] : ['--save', '--confirm-overwrite']),
+    ...(wantsFolder ? ['--directory'] : []),
+    ...(several ? ['--multiple'] : []),
+    ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${extensions.map(toGlob).join(' ')}`),
+  ]);
+  return output?.split('\n').filter((path) => path !== '') ?? null;
 }
 
 /** One dialog for each folder that the user looks into. */

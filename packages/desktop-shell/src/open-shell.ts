@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -18,7 +18,6 @@ import {
 } from './desktop-services.ts';
 import { Emitter } from './emitter.ts';
 import { showOpenDialog, showSaveDialog } from './file-dialogs.ts';
-import { findProgram } from './find-browser.ts';
 import { openHiddenPage } from './hidden-page.ts';
 import { registerScheme } from './scheme.ts';
 import { SessionBus } from './session-bus.ts';
@@ -38,6 +37,7 @@ import type {
 } from './shell-host.ts';
 import { becomeSingleInstance } from './single-instance.ts';
 import { WindowBrowser } from './window-browser.ts';
+import { runZenity } from './zenity.ts';
 
 const log = createLogger('shell');
 
@@ -278,31 +278,17 @@ async function askZenity({
   message,
   detail,
 }: ConfirmDialogSpec): Promise<number | undefined> {
-  const zenity = findProgram(['zenity']);
-  if (!zenity) return undefined;
   const [only, ...others] = buttons;
-  const child: ChildProcess = spawn(
-    zenity,
-    [
-      type === 'error' && others.length === 0 ? '--error' : '--question',
-      '--no-markup',
-      `--title=${title}`,
-      `--text=${[message, detail].filter(Boolean).join('\n\n')}`,
-      ...(others.length === 0
-        ? [`--ok-label=${only}`]
-        : ['--switch', ...buttons.map((label) => `--extra-button=${label}`)]),
-    ],
-    { stdio: ['ignore', 'pipe', 'ignore'] },
-  );
-  let output = '';
-  child.stdout?.on('data', (data) => {
-    output += data;
-  });
-  const { promise, resolve: end } = Promise.withResolvers<void>();
-  child.on('close', () => end());
-  child.on('error', () => end());
-  await promise;
-  const chosen = buttons.indexOf(output.trim());
+  const output = await runZenity([
+    type === 'error' && others.length === 0 ? '--error' : '--question',
+    '--no-markup',
+    `--title=${title}`,
+    `--text=${[message, detail].filter(Boolean).join('\n\n')}`,
+    ...(others.length === 0
+      ? [`--ok-label=${only}`]
+      : ['--switch', ...buttons.map((label) => `--extra-button=${label}`)]),
+  ]);
+  const chosen = buttons.indexOf(output?.trim() ?? '');
   return chosen === -1 ? undefined : chosen;
 }
 

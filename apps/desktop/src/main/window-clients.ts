@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { RpcClientInfo } from '@orvik/server-core/transport/server';
+import { withTimeLimit } from '@orvik/shared/utils/waiting';
 
 /** Which client of this process's server is the page of which window. */
 export class WindowClients {
@@ -48,11 +49,7 @@ export class WindowClients {
     if (current) return current;
     const waiting = this.#waiting.get(windowId) ?? Promise.withResolvers<string | undefined>();
     this.#waiting.set(windowId, waiting);
-    let timer: NodeJS.Timeout | undefined;
-    const timeout = new Promise<undefined>((resolve) => {
-      timer = setTimeout(() => resolve(undefined), timeoutMs);
-    });
-    return Promise.race([waiting.promise, timeout]).finally(() => clearTimeout(timer));
+    return withTimeLimit(timeoutMs, waiting.promise, () => undefined);
   }
 
   /** Resolves when no page is connected any more, or the time is up. */

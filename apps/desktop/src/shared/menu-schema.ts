@@ -147,9 +147,7 @@ export const WINDOW_MENU: MenuSchema = {
   ],
 };
 
-/**
- * What stands above the menus in the menu inside the windows.
- */
+/** What stands above the menus in the menu inside the windows. */
 export const ROOT_MENU = {
   newChat: {
     type: 'action',
@@ -197,9 +195,7 @@ export const ROOT_MENU = {
   },
 } as const satisfies Record<string, MenuActionItem>;
 
-/**
- * Only inside windows, in debug mode.
- */
+/** Only inside windows, in debug mode. */
 export const DEBUG_MENU: MenuSchema<{ type: 'separator' } | MenuActionItem> = {
   id: 'debug',
   labelKey: 'menu.debug',
@@ -256,9 +252,7 @@ export const SETTINGS_ICONS: Record<SettingsPageId, MenuIcon> = {
   preferences: 'UserCircle',
 };
 
-/**
- * The settings pages that menus offer.
- */
+/** The settings pages that menus offer. */
 export function getSettingsItems(): (SettingsPage & { icon: MenuIcon })[] {
   return SETTINGS_PAGES.filter(({ id }) => id !== 'server' || FEATURE_FLAGS.embeddedServer).map((page) => ({
     ...page,

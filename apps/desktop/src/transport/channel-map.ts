@@ -1,8 +1,6 @@
 import { RPC_CHANNELS as rpc } from '@orvik/shared/protocol/channels';
 
-/**
- * Method of the page's API → the channel it stands for. A method named `on…` listens, every other one calls.
- */
+/** Method of the page's API → the channel it stands for. A method named `on…` listens, every other one calls. */
 export const CHANNEL_MAP = {
   getSessions: rpc.sessions.GET,
   getUnreadSummary: rpc.sessions.GET_UNREAD_SUMMARY,

@@ -23,13 +23,6 @@ export interface LargeCall {
   onProgress?: ((sent: number, total: number) => void) | undefined;
 }
 
-/** One large argument, serialised and hashed once. */
-interface ChunkedPayload {
-  /** Its JSON text in UTF-8. */
-  bytes: Buffer;
-  chunkCount: number;
-}
-
 /** Makes a call that may be too large for one message; resolves to its result either way. */
 export async function invokeLarge(client: Pick<RpcClient, 'invoke'>, call: LargeCall): Promise<unknown> {
   const bytes = Buffer.from(JSON.stringify(call.args[call.largeArgIndex]));
@@ -58,7 +51,8 @@ async function invokeChunked(client: Pick<RpcClient, 'invoke'>, call: LargeCall,
   });
   try {
     for (let index = 0; index < chunkCount; index++) {
-      await sendChunk(client, transferId, { bytes, chunkCount }, index);
+      const data = bytes.subarray(index * CHUNK_SIZE, (index + 1) * CHUNK_SIZE).toString('base64');
+      await sendChunk(client, { transferId, index, data }, chunkCount);
       call.onProgress?.(index + 1, chunkCount);
     }
     log.info('All chunks sent, committing...');
@@ -72,20 +66,20 @@ async function invokeChunked(client: Pick<RpcClient, 'invoke'>, call: LargeCall,
 
 async function sendChunk(
   client: Pick<RpcClient, 'invoke'>,
-  transferId: string,
-  { bytes, chunkCount }: ChunkedPayload,
-  index: number,
+  chunk: { transferId: string; index: number; data: string },
+  chunkCount: number,
 ): Promise<void> {
-  const data = bytes.subarray(index * CHUNK_SIZE, (index + 1) * CHUNK_SIZE).toString('base64');
   for (let attempt = 1; ; attempt++) {
     try {
-      await client.invoke(RPC_CHANNELS.transfer.CHUNK, { transferId, index, data });
+      await client.invoke(RPC_CHANNELS.transfer.CHUNK, chunk);
       return;
     } catch (error) {
       const reason = messageOf(error);
-      const chunk = `Chunk ${index + 1}/${chunkCount} failed`;
-      if (attempt === MAX_CHUNK_RETRIES) throw new Error(`${chunk} after ${attempt} attempts: ${reason}`);
-      log.warn(`${chunk} (attempt ${attempt}/${MAX_CHUNK_RETRIES}): ${reason}. Retrying in ${CHUNK_RETRY_DELAY}ms...`);
+      const failure = `Chunk ${chunk.index + 1}/${chunkCount} failed`;
+      if (attempt === MAX_CHUNK_RETRIES) throw new Error(`${failure} after ${attempt} attempts: ${reason}`);
+      log.warn(
+        `${failure} (attempt ${attempt}/${MAX_CHUNK_RETRIES}): ${reason}. Retrying in ${CHUNK_RETRY_DELAY}ms...`,
+      );
       await new Promise((resolve) => setTimeout(resolve, CHUNK_RETRY_DELAY));
     }
   }
