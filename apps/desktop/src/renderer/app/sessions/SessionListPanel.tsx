@@ -1,6 +1,15 @@
 import { useAtomValue } from 'jotai';
 import { Archive, MessagesSquare, Plus, Search } from 'lucide-react';
-import { type MouseEvent, type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
+import {
+  type MouseEvent,
+  type ReactNode,
+  useDeferredValue,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { useSearchInTranscripts } from '../../chat/display/transcript-search.ts';
 import { useFocusZone } from '../../ui/focus/FocusZoneProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
@@ -222,13 +231,12 @@ function EmptyList({ filter, isSearch, isSearching, onNewSession }: EmptyListPro
 /** The end of what the list shows: coming near it brings more. */
 function MoreSessions({ onVisible }: { onVisible: () => void }) {
   const ref = useRef<HTMLDivElement>(null);
-  const latest = useRef(onVisible);
-  latest.current = onVisible;
+  const showMore = useEffectEvent(onVisible);
   useEffect(() => {
     if (!ref.current) return;
     const observer = new IntersectionObserver(
       ([entry]) => {
-        if (entry?.isIntersecting) latest.current();
+        if (entry?.isIntersecting) showMore();
       },
       { rootMargin: '600px' },
     );

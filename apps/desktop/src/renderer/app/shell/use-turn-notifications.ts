@@ -1,5 +1,5 @@
 import { useStore } from 'jotai';
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { sessionAtomFamily, sessionMetaMapAtom } from '../session/atoms.ts';
 import { useAppShell } from '../session/shell-context.ts';
@@ -11,24 +11,21 @@ export function useTurnNotifications(): void {
   const { showSessionNotification } = useSessionNotifications({
     workspaceId: useAppShell()?.activeWorkspaceId ?? null,
   });
-  const show = useRef(showSessionNotification);
-  useEffect(() => {
-    show.current = showSessionNotification;
+  const notify = useEffectEvent(async (sessionId: string) => {
+    if (!bridge().isChannelAvailable('notification:getEnabled') || !(await bridge().getNotificationsEnabled())) return;
+    // Background sessions are in no list.
+    const meta = store.get(sessionMetaMapAtom).get(sessionId);
+    const messages = store.get(sessionAtomFamily(sessionId))?.messages ?? [];
+    const answer = messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
+    if (meta) showSessionNotification(meta, answer?.content);
   });
-  useEffect(() => {
-    const notify = async (sessionId: string) => {
-      if (!bridge().isChannelAvailable('notification:getEnabled') || !(await bridge().getNotificationsEnabled()))
-        return;
-      // Background sessions are in no list.
-      const meta = store.get(sessionMetaMapAtom).get(sessionId);
-      const messages = store.get(sessionAtomFamily(sessionId))?.messages ?? [];
-      const answer = messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
-      if (meta) show.current(meta, answer?.content);
-    };
-    return bridge().onSessionEvent(({ type, sessionId }) => {
-      // After the window's copy of the session has taken the event in.
-      if (type !== 'complete') return;
-      setTimeout(() => notify(sessionId).catch((error) => console.error('[Notifications] Failed to notify:', error)));
-    });
-  }, [store]);
+  useEffect(
+    () =>
+      bridge().onSessionEvent(({ type, sessionId }) => {
+        // After the window's copy of the session has taken the event in.
+        if (type !== 'complete') return;
+        setTimeout(() => notify(sessionId).catch((error) => console.error('[Notifications] Failed to notify:', error)));
+      }),
+    [],
+  );
 }

@@ -1,6 +1,6 @@
 import { type PermissionMode, planExecutionMode } from '@orvik/shared/agent/mode-types';
 import type { PendingPlanExecution } from '@orvik/shared/sessions/types';
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { t } from '../../ui/i18n.ts';
 import type { DraftAccess } from './drafts.ts';
@@ -20,18 +20,16 @@ export interface PendingPlanOptions {
 /** Starts an approved plan once the conversation has been compacted, also after the window was loaded anew. */
 export function usePendingPlan(options: PendingPlanOptions): void {
   const { sessionId, isProcessing } = options;
-  const latest = useRef(options);
-  useEffect(() => {
-    latest.current = options;
-  });
+  const isBusy = useEffectEvent(() => isProcessing);
+  const submit = useEffectEvent((plan: PendingPlanExecution) => startPlan(plan, options));
   const dispatcher = useRef<QueueDispatcher<PendingPlanExecution>>(undefined);
 
   useEffect(() => {
     const created = new QueueDispatcher<PendingPlanExecution>({
-      isBusy: () => latest.current.isProcessing,
+      isBusy,
       load: () => bridge().getPendingPlanExecution(sessionId),
       claim: () => bridge().sessionCommand(sessionId, { type: 'markPendingPlanExecutionDispatched' }),
-      submit: (plan) => startPlan(plan, latest.current),
+      submit,
       clear: () => bridge().sessionCommand(sessionId, { type: 'clearPendingPlanExecution' }),
     });
     dispatcher.current = created;

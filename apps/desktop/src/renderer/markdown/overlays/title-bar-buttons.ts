@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { usePlatformActions } from '../platform-actions.ts';
 
 let openOverlays = 0;
@@ -6,17 +6,14 @@ let openOverlays = 0;
 /** Hides the window's title-bar buttons while any overlay covers them. */
 export function useHiddenTitleBarButtons(isCovered: boolean): void {
   const { onSetTrafficLightsVisible } = usePlatformActions();
-  const setVisible = useRef(onSetTrafficLightsVisible);
-  useEffect(() => {
-    setVisible.current = onSetTrafficLightsVisible;
-  });
+  const setVisible = useEffectEvent((isVisible: boolean) => onSetTrafficLightsVisible?.(isVisible));
   useEffect(() => {
     if (!isCovered) return;
     openOverlays += 1;
-    if (openOverlays === 1) setVisible.current?.(false);
+    if (openOverlays === 1) setVisible(false);
     return () => {
       openOverlays -= 1;
-      if (openOverlays === 0) setVisible.current?.(true);
+      if (openOverlays === 0) setVisible(true);
     };
   }, [isCovered]);
 }

@@ -1,6 +1,6 @@
 import { cx } from 'class-variance-authority';
 import { Columns2, Highlighter, Rows2 } from 'lucide-react';
-import { lazy, type MouseEvent, Suspense, useEffect, useMemo, useRef } from 'react';
+import { lazy, type MouseEvent, Suspense, useEffect, useEffectEvent, useMemo } from 'react';
 import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
 import { useTheme } from '../../ui/theme/ThemeProvider.tsx';
@@ -58,9 +58,9 @@ export function DiffViewer(props: DiffViewerProps) {
     [diffStyle, disableBackground, disableFileHeader, shikiTheme],
   );
 
-  const notifyReady = useRef(onReady);
+  const ready = useEffectEvent(() => onReady?.());
   useEffect(() => {
-    const timer = setTimeout(() => notifyReady.current?.(), READY_MS);
+    const timer = setTimeout(() => ready(), READY_MS);
     return () => clearTimeout(timer);
   }, []);
 

@@ -1,4 +1,14 @@
-import { createContext, type ReactNode, type RefObject, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import {
+  createContext,
+  type ReactNode,
+  type RefObject,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { FOCUS_ZONES, type FocusZoneId, setFocusedZone } from './focused-zone.ts';
 
 interface FocusZone {
@@ -101,14 +111,11 @@ export function useFocusZone<Element extends HTMLElement>(
 ): RefObject<Element | null> {
   const { registerZone, unregisterZone } = useFocusZones();
   const ref = useRef<Element>(null);
-  const latest = useRef(focusFirst);
-  useEffect(() => {
-    latest.current = focusFirst;
-  });
+  const focus = useEffectEvent(() => focusFirst?.());
   const hasFocusFirst = focusFirst !== undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: both functions always do the same
   useEffect(() => {
-    const zone = { id, ref, focusFirst: hasFocusFirst ? () => latest.current?.() : undefined };
+    const zone = { id, ref, focusFirst: hasFocusFirst ? focus : undefined };
     registerZone(zone);
     return () => unregisterZone(zone);
   }, [id, hasFocusFirst]);

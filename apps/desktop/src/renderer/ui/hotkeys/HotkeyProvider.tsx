@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useEffect, useRef, useState } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, useState } from 'react';
 import { getFocusedZone } from '../focus/focused-zone.ts';
 import { getLayerStack } from '../layers/LayerStackProvider.tsx';
 import { isMac } from '../platform.ts';
@@ -37,19 +37,9 @@ export function useActionHandler(
   options: { enabled?: (() => boolean) | undefined } = {},
 ): void {
   const registry = useHotkeys();
-  const latest = useRef({ handler, options });
-  useEffect(() => {
-    latest.current = { handler, options };
-  });
-  useEffect(
-    () =>
-      registry.register({
-        actionId,
-        handler: () => latest.current.handler(),
-        enabled: () => latest.current.options.enabled?.() ?? true,
-      }),
-    [registry, actionId],
-  );
+  const run = useEffectEvent(handler);
+  const enabled = useEffectEvent(() => options.enabled?.() ?? true);
+  useEffect(() => registry.register({ actionId, handler: run, enabled }), [registry, actionId]);
 }
 
 function readContext(target: EventTarget | null): HotkeyContext {

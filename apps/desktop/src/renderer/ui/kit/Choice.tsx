@@ -44,18 +44,22 @@ interface ChoiceProps<Value extends string> {
   'aria-label'?: string | undefined;
 }
 
-/** One of a few, all of them in view. Reports a click on the chosen one too. */
-export function Segmented<Value extends string>({ value, onValueChange, options, ...props }: ChoiceProps<Value>) {
-  const choose = (chosen: string) => {
-    const option = options.find((each) => each.value === chosen);
+/** The component library knows values only as text. */
+function chooseFrom<Value extends string>(options: readonly Option<Value>[], onValueChange: (value: Value) => void) {
+  return (chosen: string) => {
+    const option = options.find(({ value }) => value === chosen);
     if (option) onValueChange(option.value);
   };
+}
+
+/** One of a few, all of them in view. Reports a click on the chosen one too. */
+export function Segmented<Value extends string>({ value, onValueChange, options, ...props }: ChoiceProps<Value>) {
   return (
     <RadixRadioGroup.Root
       {...props}
       className={cx('segmented', props.className)}
       value={value ?? null}
-      onValueChange={choose}
+      onValueChange={chooseFrom(options, onValueChange)}
     >
       {options.map((option) => (
         <RadixRadioGroup.Item
@@ -75,16 +79,12 @@ export function Segmented<Value extends string>({ value, onValueChange, options,
 
 /** One of a few, one below the other, each with room for a description. */
 export function RadioList<Value extends string>({ value, onValueChange, options, ...props }: ChoiceProps<Value>) {
-  const choose = (chosen: string) => {
-    const option = options.find((each) => each.value === chosen);
-    if (option) onValueChange(option.value);
-  };
   return (
     <RadixRadioGroup.Root
       {...props}
       className={cx('grid gap-2', props.className)}
       value={value ?? null}
-      onValueChange={choose}
+      onValueChange={chooseFrom(options, onValueChange)}
     >
       {options.map((option) => (
         // biome-ignore lint/a11y/noLabelWithoutControl: the radio button is inside
@@ -120,10 +120,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
       onOpenChange={setOpen}
       value={value ?? ''}
       disabled={disabled ?? false}
-      onValueChange={(next) => {
-        const option = options.find((each) => each.value === next);
-        if (option) onValueChange(option.value);
-      }}
+      onValueChange={chooseFrom(options, onValueChange)}
     >
       <RadixSelect.Trigger className={cx('select', className)} aria-label={props['aria-label']}>
         {chosen?.icon}
@@ -177,14 +174,7 @@ export interface TabsProps<Value extends string> extends ChoiceProps<Value> {
 
 export function Tabs<Value extends string>({ value, onValueChange, options, children, ...props }: TabsProps<Value>) {
   return (
-    <RadixTabs.Root
-      className={props.className}
-      value={value ?? ''}
-      onValueChange={(next) => {
-        const option = options.find((each) => each.value === next);
-        if (option) onValueChange(option.value);
-      }}
-    >
+    <RadixTabs.Root className={props.className} value={value ?? ''} onValueChange={chooseFrom(options, onValueChange)}>
       <RadixTabs.List className="tabs" aria-label={props['aria-label']}>
         {options.map((option) => (
           <RadixTabs.Trigger key={option.value} value={option.value} disabled={option.disabled}>

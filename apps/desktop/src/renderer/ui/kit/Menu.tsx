@@ -8,9 +8,10 @@ import {
   type ReactNode,
   useContext,
   useEffect,
-  useRef,
+  useEffectEvent,
   useState,
 } from 'react';
+import { keepTakenFocus } from '../focus/return-focus.ts';
 import { useRadixLayer } from '../layers/use-layer.ts';
 import { useOpenState } from './open-state.ts';
 
@@ -48,7 +49,7 @@ export function Menu({ trigger, side, align = 'start', className, onCloseAutoFoc
           sideOffset={4}
           collisionPadding={8}
           onEscapeKeyDown={onEscapeKeyDown}
-          {...(onCloseAutoFocus && { onCloseAutoFocus })}
+          onCloseAutoFocus={onCloseAutoFocus ?? keepTakenFocus}
         >
           <PartsContext value={DropdownMenu}>{children}</PartsContext>
         </DropdownMenu.Content>
@@ -86,6 +87,7 @@ export function ContextMenu({ menu, className, children }: ContextMenuProps) {
           className={cx('menu menu-list', className)}
           collisionPadding={8}
           onEscapeKeyDown={onEscapeKeyDown}
+          onCloseAutoFocus={keepTakenFocus}
           onKeyDown={runShortcut}
         >
           <ShortcutsContext value={shortcuts}>
@@ -119,13 +121,10 @@ export function MenuItem({ icon, description, isDanger, disabled, onSelect, chil
   const { Item } = useContext(PartsContext);
   const shortcuts = useContext(ShortcutsContext);
   const shortcut = shortcuts && !disabled ? props.shortcut : undefined;
-  const latest = useRef(onSelect);
-  useEffect(() => {
-    latest.current = onSelect;
-  });
+  const select = useEffectEvent(() => onSelect?.(new Event('select')));
   useEffect(() => {
     if (!shortcuts || !shortcut) return;
-    const run = () => latest.current?.(new Event('select'));
+    const run = () => select();
     shortcuts.set(shortcut, run);
     return () => {
       if (shortcuts.get(shortcut) === run) shortcuts.delete(shortcut);

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useEffect, useRef, useState } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, useState } from 'react';
 
 interface Modal {
   id: string;
@@ -48,11 +48,8 @@ export function useModalRegistry(): ModalRegistry {
 export function useRegisterModal(isOpen: boolean, close: () => void, priority = 0): void {
   const registry = useModalRegistry();
   const [id] = useState(() => `modal-${Math.random().toString(36).slice(2)}`);
-  const latestClose = useRef(close);
+  const onClose = useEffectEvent(close);
   useEffect(() => {
-    latestClose.current = close;
-  });
-  useEffect(() => {
-    if (isOpen) return registry.registerModal(id, () => latestClose.current(), priority);
+    if (isOpen) return registry.registerModal(id, () => onClose(), priority);
   }, [registry, isOpen, id, priority]);
 }

@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef } from 'react';
+import { useEffect, useEffectEvent, useId } from 'react';
 import { useLayerStack } from './LayerStackProvider.tsx';
 import type { Layer } from './layer-stack.ts';
 
@@ -8,23 +8,14 @@ import type { Layer } from './layer-stack.ts';
  */
 export function useLayer(layer: Layer | null | undefined): void {
   const stack = useLayerStack();
-  const latest = useRef(layer);
-  useEffect(() => {
-    latest.current = layer;
-  });
-
+  const close = useEffectEvent(() => layer?.close());
+  const canBack = useEffectEvent(() => layer?.canBack?.() ?? false);
+  const back = useEffectEvent(() => layer?.back?.() ?? false);
   const isOpen = layer ? layer.isOpen !== false : false;
   const { id, type, priority } = layer ?? {};
   useEffect(() => {
     if (!stack || !isOpen || id === undefined || type === undefined) return;
-    return stack.register({
-      id,
-      type,
-      priority,
-      close: () => latest.current?.close(),
-      canBack: () => latest.current?.canBack?.() ?? false,
-      back: () => latest.current?.back?.() ?? false,
-    });
+    return stack.register({ id, type, priority, close, canBack, back });
   }, [stack, isOpen, id, type, priority]);
 }
 

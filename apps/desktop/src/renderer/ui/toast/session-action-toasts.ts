@@ -1,4 +1,3 @@
-import { useEffect, useMemo, useRef } from 'react';
 import { t } from '../i18n.ts';
 import { toast } from './toast.ts';
 
@@ -20,32 +19,26 @@ const TOASTS = {
 
 /** The actions with a toast about each, and Undo where there is a way back. An action that is missing does nothing. */
 export function useSessionActionToasts(actions: SessionActions) {
-  const latest = useRef(actions);
-  useEffect(() => {
-    latest.current = actions;
-  });
-  return useMemo(() => {
-    const withToast = (name: keyof typeof TOASTS) => (sessionId: string) => {
-      const action = latest.current[name];
-      if (!action) return;
-      action(sessionId);
-      const [title, description, opposite] = TOASTS[name];
-      const undo = latest.current[opposite];
-      toast.success(t(title), {
-        description: t(description),
-        action: undo && { label: t('toast.undo'), onClick: () => undo(sessionId) },
-      });
-    };
-    return {
-      handleFlagWithToast: withToast('onFlag'),
-      handleUnflagWithToast: withToast('onUnflag'),
-      handleArchiveWithToast: withToast('onArchive'),
-      handleUnarchiveWithToast: withToast('onUnarchive'),
-      async handleDeleteWithToast(sessionId: string): Promise<boolean> {
-        const isDeleted = (await latest.current.onDelete?.(sessionId)) ?? false;
-        if (isDeleted) toast.success(t('toast.sessionDeleted'));
-        return isDeleted;
-      },
-    };
-  }, []);
+  const withToast = (name: keyof typeof TOASTS) => (sessionId: string) => {
+    const action = actions[name];
+    if (!action) return;
+    action(sessionId);
+    const [title, description, opposite] = TOASTS[name];
+    const undo = actions[opposite];
+    toast.success(t(title), {
+      description: t(description),
+      action: undo && { label: t('toast.undo'), onClick: () => undo(sessionId) },
+    });
+  };
+  return {
+    handleFlagWithToast: withToast('onFlag'),
+    handleUnflagWithToast: withToast('onUnflag'),
+    handleArchiveWithToast: withToast('onArchive'),
+    handleUnarchiveWithToast: withToast('onUnarchive'),
+    async handleDeleteWithToast(sessionId: string): Promise<boolean> {
+      const isDeleted = (await actions.onDelete?.(sessionId)) ?? false;
+      if (isDeleted) toast.success(t('toast.sessionDeleted'));
+      return isDeleted;
+    },
+  };
 }
