@@ -1,5 +1,4 @@
 import { Archive, ArchiveRestore } from 'lucide-react';
-import { useState } from 'react';
 import { useT } from '../../ui/i18n.ts';
 import { Menu, MenuItem, MenuSeparator } from '../../ui/kit/Menu.tsx';
 import { useAppShell } from '../session/shell-context.ts';
@@ -21,7 +20,6 @@ export interface StatusChangeButtonProps {
 export function StatusChangeButton({ item, onArchive, onUnarchive, tabIndex }: StatusChangeButtonProps) {
   const t = useT();
   const shell = useAppShell();
-  const [isOpen, setOpen] = useState(false);
   const statuses = shell?.sessionStatuses ?? [];
   const statusId = item.sessionStatus || DEFAULT_STATUS_ID;
   const status = statuses.find(({ id }) => id === statusId) ?? { id: statusId };
@@ -32,8 +30,6 @@ export function StatusChangeButton({ item, onArchive, onUnarchive, tabIndex }: S
   };
   return (
     <Menu
-      open={isOpen}
-      onOpenChange={setOpen}
       trigger={
         <button
           type="button"

@@ -1,5 +1,5 @@
 import { cx } from 'class-variance-authority';
-import { useAtom } from 'jotai';
+import { useAtom, useAtomValue } from 'jotai';
 import { Check, CircleMinus, CirclePlus, Flag, Folder, ListFilter, X } from 'lucide-react';
 import { DropdownMenu } from 'radix-ui';
 import { Fragment, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
@@ -34,8 +34,7 @@ export function FilterMenu({ filter }: { filter: SessionFilter }) {
   const t = useT();
   const shell = useAppShell();
   const isNarrow = useIsNarrow();
-  const [isOpen, setOpen] = useState(false);
-  const [filters] = useAtom(sessionListFiltersAtom);
+  const filters = useAtomValue(sessionListFiltersAtom);
   const projects = useProjects(shell?.activeWorkspaceId ?? null);
   const choices: FilterChoices = {
     sessionStatuses: shell?.sessionStatuses ?? [],
@@ -45,24 +44,15 @@ export function FilterMenu({ filter }: { filter: SessionFilter }) {
   };
   const isActive = countFilters(filters) > 0;
   const button = (
-    <button
-      type="button"
-      className="icon-button"
-      title={t('filter.filterList')}
-      aria-label={t('filter.filterList')}
-      onClick={isNarrow ? () => setOpen(true) : undefined}
-    >
+    <button type="button" className="icon-button" title={t('filter.filterList')} aria-label={t('filter.filterList')}>
       <ListFilter className={cx(isActive && 'tone-accent')} />
     </button>
   );
   if (isNarrow) {
     return (
-      <>
-        {button}
-        <Sheet open={isOpen} onOpenChange={setOpen} title={t('filter.filterList')}>
-          <TouchFilterList choices={choices} />
-        </Sheet>
-      </>
+      <Sheet trigger={button} title={t('filter.filterList')}>
+        <TouchFilterList choices={choices} />
+      </Sheet>
     );
   }
   return (

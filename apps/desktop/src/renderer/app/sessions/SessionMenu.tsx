@@ -21,13 +21,14 @@ import {
   Tag,
   Trash2,
 } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactElement, useState } from 'react';
 import { usePlatformActions } from '../../markdown/platform-actions.ts';
 import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
-import { MenuCheckItem, MenuItem, MenuSeparator, SubMenu } from '../../ui/kit/Menu.tsx';
+import { Menu, MenuCheckItem, MenuItem, MenuSeparator, SubMenu } from '../../ui/kit/Menu.tsx';
 import { Sheet } from '../../ui/kit/Sheet.tsx';
+import { useIsNarrow } from '../../ui/media.ts';
 import {
   DrawerMenuRow,
   DrawerSeparator,
@@ -63,6 +64,12 @@ export const SESSION_MENU_CLASS = 'max-h-(--radix-popper-available-height)';
 export interface SessionMenuProps {
   /** One, or all that are selected. */
   sessions: readonly SessionMeta[];
+}
+
+interface SessionButtonProps {
+  session: SessionMeta;
+  /** One element that takes a ref. */
+  trigger: ReactElement;
 }
 
 type ListName = 'status' | 'labels' | 'projects' | 'share';
@@ -168,7 +175,17 @@ function useOwnEntries(session: SessionMeta | undefined): Entry[] {
   ];
 }
 
-/** The items of a session's context menu and of the menu in its header. Needs `SessionDialogs` in the window. */
+/** The menu of one session, behind a button. Needs `SessionDialogs` in the window. */
+export function SessionMenu({ session, trigger }: SessionButtonProps) {
+  if (useIsNarrow()) return <SessionMenuSheet session={session} trigger={trigger} />;
+  return (
+    <Menu trigger={trigger} align="end" className={SESSION_MENU_CLASS}>
+      <SessionMenuItems sessions={[session]} />
+    </Menu>
+  );
+}
+
+/** The items of that menu and of the one under the pointer. Needs `SessionDialogs` in the window. */
 export function SessionMenuItems({ sessions }: SessionMenuProps) {
   return useEntries(sessions).map((entry) => {
     if (entry.type === 'separator') return <MenuSeparator key={entry.id} />;
@@ -211,22 +228,21 @@ function ProjectMenuItems({ sessions }: SessionMenuProps) {
 }
 
 /** The same in a sheet, where a list replaces the one that led to it. */
-export function SessionMenuSheet({
-  sessions,
-  open,
-  onOpenChange,
-}: SessionMenuProps & { open: boolean; onOpenChange: (open: boolean) => void }) {
+function SessionMenuSheet({ session, trigger }: SessionButtonProps) {
   const t = useT();
+  const [isOpen, setOpen] = useState(false);
   const [list, setList] = useState<ListName | null>(null);
-  const close = () => {
+  const change = (open: boolean) => {
     setList(null);
-    onOpenChange(false);
+    setOpen(open);
   };
-  const [session] = sessions;
+  const sessions = [session];
+  const close = () => change(false);
   return (
     <Sheet
-      open={open}
-      onOpenChange={(isOpen) => !isOpen && close()}
+      trigger={trigger}
+      open={isOpen}
+      onOpenChange={change}
       title={
         <span className="flex items-center gap-1">
           {list && (
@@ -234,7 +250,7 @@ export function SessionMenuSheet({
               <ArrowLeft />
             </IconButton>
           )}
-          <span className="truncate">{session && getSessionTitle(session)}</span>
+          <span className="truncate">{getSessionTitle(session)}</span>
         </span>
       }
     >

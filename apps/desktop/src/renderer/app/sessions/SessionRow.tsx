@@ -1,8 +1,6 @@
 import { Ellipsis, LoaderCircle } from 'lucide-react';
-import { memo, useId, useState } from 'react';
+import { memo, useId } from 'react';
 import { useT } from '../../ui/i18n.ts';
-import { Menu } from '../../ui/kit/Menu.tsx';
-import { useIsNarrow } from '../../ui/media.ts';
 import { StatusChangeButton } from '../labels/StatusChangeButton.tsx';
 import type { RowProps } from '../lists/use-list-navigation.ts';
 import { getSessionPreview, getSessionTitle } from '../session/title.ts';
@@ -11,7 +9,7 @@ import { formatCompactTime } from './compact-time.ts';
 import { getSessionTime } from './grouping.ts';
 import { highlightMatch } from './highlight.tsx';
 import { type RunState, useRunState } from './run-state.ts';
-import { SESSION_MENU_CLASS, SessionMenuItems, SessionMenuSheet } from './SessionMenu.tsx';
+import { SessionMenu } from './SessionMenu.tsx';
 import { useSessionActions } from './session-actions.ts';
 
 const RUN_STATE_TONES: Readonly<Record<RunState, string>> = {
@@ -60,7 +58,19 @@ export const SessionRow = memo(
         </button>
         <span className="session-end">
           <time>{formatCompactTime(getSessionTime(session), now)}</time>
-          <SessionMenuButton session={session} label={t('session.actionsFor', { title })} tabIndex={tabIndex} />
+          <SessionMenu
+            session={session}
+            trigger={
+              <button
+                type="button"
+                className="icon-button icon-button-small"
+                aria-label={t('session.actionsFor', { title })}
+                tabIndex={tabIndex}
+              >
+                <Ellipsis />
+              </button>
+            }
+          />
         </span>
         <div id={lineId} className={`session-line ${runState && !snippet ? RUN_STATE_TONES[runState] : ''}`}>
           {runState === 'working' && !snippet && <LoaderCircle className="icon-tiny spin" />}
@@ -82,32 +92,3 @@ export const SessionRow = memo(
     a.rowProps.button['aria-current'] === b.rowProps.button['aria-current'] &&
     a.rowProps.button['aria-pressed'] === b.rowProps.button['aria-pressed'],
 );
-
-function SessionMenuButton({ session, label, tabIndex }: { session: SessionMeta; label: string; tabIndex: number }) {
-  const isNarrow = useIsNarrow();
-  const [isOpen, setOpen] = useState(false);
-  const button = (
-    <button
-      type="button"
-      className="icon-button icon-button-small"
-      aria-label={label}
-      tabIndex={tabIndex}
-      onClick={isNarrow ? () => setOpen(true) : undefined}
-    >
-      <Ellipsis />
-    </button>
-  );
-  if (!isNarrow) {
-    return (
-      <Menu trigger={button} align="end" className={SESSION_MENU_CLASS}>
-        <SessionMenuItems sessions={[session]} />
-      </Menu>
-    );
-  }
-  return (
-    <>
-      {button}
-      <SessionMenuSheet sessions={[session]} open={isOpen} onOpenChange={setOpen} />
-    </>
-  );
-}

@@ -41,7 +41,6 @@ export function PermissionModePicker(props: PermissionModePickerProps) {
       data-tutorial="permission-mode-dropdown"
       data-mode={toCanonicalPermissionMode(permissionMode)}
       aria-label={`${t('mode.permissionMode')}: ${t(`mode.${permissionMode}`)}`}
-      {...(isCompact && { onClick: () => setOpen(true), 'aria-haspopup': 'dialog' })}
     >
       {MODE_ICONS[permissionMode]}
       <span className="mode-name">{t(isCompact ? `mode.shortName.${permissionMode}` : `mode.${permissionMode}`)}</span>
@@ -83,12 +82,9 @@ export function PermissionModePicker(props: PermissionModePickerProps) {
 
   if (isCompact) {
     return (
-      <>
-        {trigger}
-        <Sheet open={isOpen} onOpenChange={setOpen} title={t('mode.permissionMode')}>
-          {list}
-        </Sheet>
-      </>
+      <Sheet trigger={trigger} open={isOpen} onOpenChange={setOpen} title={t('mode.permissionMode')}>
+        {list}
+      </Sheet>
     );
   }
   return (

@@ -19,28 +19,23 @@ const RENAME_DELAY_MS = 500;
 export function SessionInfoPopover({ session }: { session: WindowSession }) {
   const t = useT();
   const isCompact = useAppShell()?.isCompactMode ?? false;
-  const [isOpen, setOpen] = useState(false);
-  const change = (open: boolean) => {
-    setOpen(open);
+  const onOpenChange = (open: boolean) => {
     if (!open) requestAnimationFrame(() => focusComposer(session.id));
   };
   const trigger = (
-    <IconButton label={t('chat.sessionInfo')} onClick={isCompact ? () => setOpen(true) : undefined}>
+    <IconButton label={t('chat.sessionInfo')}>
       <PanelRight />
     </IconButton>
   );
   if (isCompact) {
     return (
-      <>
-        {trigger}
-        <Sheet open={isOpen} onOpenChange={change} title={t('chat.sessionInfo')}>
-          <SessionInfo session={session} />
-        </Sheet>
-      </>
+      <Sheet trigger={trigger} onOpenChange={onOpenChange} title={t('chat.sessionInfo')}>
+        <SessionInfo session={session} />
+      </Sheet>
     );
   }
   return (
-    <Popover trigger={trigger} align="end" open={isOpen} onOpenChange={change} aria-label={t('chat.sessionInfo')}>
+    <Popover trigger={trigger} align="end" onOpenChange={onOpenChange} aria-label={t('chat.sessionInfo')}>
       <SessionInfo session={session} />
     </Popover>
   );

@@ -28,13 +28,7 @@ export function SessionStatusButton({ sessionId, statusId, statuses, isCompact, 
     if (!open) requestAnimationFrame(() => focusComposer(sessionId));
   };
   const button = (
-    <button
-      type="button"
-      className="icon-button status-button"
-      aria-label={label}
-      title={label}
-      onClick={isCompact ? () => setOpen(true) : undefined}
-    >
+    <button type="button" className="icon-button status-button" aria-label={label} title={label}>
       <StatusIcon status={status ?? { id: statusId }} />
     </button>
   );
@@ -47,17 +41,14 @@ export function SessionStatusButton({ sessionId, statusId, statuses, isCompact, 
     );
   }
   return (
-    <>
-      {button}
-      <Sheet open={isOpen} onOpenChange={change} title={t('sessionMenu.status')}>
-        <StatusDrawerList
-          {...list}
-          onSelect={(id) => {
-            onSelect(id);
-            change(false);
-          }}
-        />
-      </Sheet>
-    </>
+    <Sheet trigger={button} open={isOpen} onOpenChange={change} title={t('sessionMenu.status')}>
+      <StatusDrawerList
+        {...list}
+        onSelect={(id) => {
+          onSelect(id);
+          change(false);
+        }}
+      />
+    </Sheet>
   );
 }

@@ -1,21 +1,26 @@
-import type { ReactNode } from 'react';
+import type { ReactElement, ReactNode } from 'react';
 import { Drawer } from 'vaul';
 import { useReturnFocus } from '../focus/return-focus.ts';
 import { useRadixLayer } from '../layers/use-layer.ts';
+import { useOpenState } from './open-state.ts';
 
 export interface SheetProps {
-  open: boolean;
-  onOpenChange: (open: boolean) => void;
+  /** The button that opens it: one element that takes a ref. */
+  trigger?: ReactElement;
+  open?: boolean | undefined;
+  onOpenChange?: ((open: boolean) => void) | undefined;
   title: ReactNode;
   children: ReactNode;
 }
 
 /** Comes up from the lower edge of a narrow window, in place of a menu or popover. A swipe down closes it. */
-export function Sheet({ open, onOpenChange, title, children }: SheetProps) {
-  const onEscapeKeyDown = useRadixLayer(open, () => onOpenChange(false), 'radix-dialog');
-  const onCloseAutoFocus = useReturnFocus(open);
+export function Sheet({ trigger, title, children, ...state }: SheetProps) {
+  const [isOpen, setOpen] = useOpenState(state.open, state.onOpenChange);
+  const onEscapeKeyDown = useRadixLayer(isOpen, () => setOpen(false), 'radix-dialog');
+  const onCloseAutoFocus = useReturnFocus(isOpen);
   return (
-    <Drawer.Root open={open} onOpenChange={onOpenChange}>
+    <Drawer.Root open={isOpen} onOpenChange={setOpen}>
+      {trigger && <Drawer.Trigger asChild>{trigger}</Drawer.Trigger>}
       <Drawer.Portal>
         <Drawer.Overlay className="scrim" />
         <Drawer.Content
