@@ -1,11 +1,13 @@
 import { useAtomValue, useSetAtom, useStore } from 'jotai';
 import { type ReactNode, useCallback, useEffect, useMemo } from 'react';
+import { focusComposer } from '../../chat/composer/focus-input.ts';
 import { t } from '../../ui/i18n.ts';
 import { toast } from '../../ui/toast/toast.ts';
 import { type Navigation, NavigationContext } from '../navigation/context.ts';
 import { parseAction } from '../navigation/route-table.ts';
 import { findFocusedPanel, focusedPanelIdAtom, listRouteAtom, panelStackAtom } from '../panels/atoms.ts';
 import { writeLayout } from '../panels/layout-query.ts';
+import { selectedSessionIdAtom } from '../root/selected-session.ts';
 import { useAppShell } from '../session/shell-context.ts';
 import { navigateAtom, navigationStateAtom } from './navigate.ts';
 import { useNewSession } from './new-session.ts';
@@ -15,12 +17,15 @@ import type { WindowLinks } from './window-links.ts';
 export function WindowNavigation({ links, children }: { links: WindowLinks; children: ReactNode }) {
   const isCompact = useAppShell()?.isCompactMode ?? false;
   const state = useAtomValue(navigationStateAtom);
+  const store = useStore();
   const setRoute = useSetAtom(navigateAtom);
   const show = useCallback(
     (route: string, options?: { newPanel?: boolean }) => {
-      if (!setRoute(route, { ...options, isCompact })) refuse();
+      if (!setRoute(route, { ...options, isCompact })) return refuse();
+      // Once the menu that it was chosen from has given the focus back.
+      if (options?.newPanel) requestAnimationFrame(() => focusComposer(store.get(selectedSessionIdAtom) ?? undefined));
     },
-    [setRoute, isCompact],
+    [store, setRoute, isCompact],
   );
   const startSession = useNewSession(show);
   const navigate = useCallback<Navigation['navigate']>(

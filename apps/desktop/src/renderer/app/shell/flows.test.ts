@@ -53,6 +53,7 @@ test('a message is typed without a click, its answer streams in, and a reload sh
   await page.reload();
   await text('Baltic Parcel is cheapest').waitFor();
   await preview.waitFor();
+  await expect.poll(() => field().evaluate((element) => element === document.activeElement)).toBe(true);
   expect(await chat().getByText('Which quote is cheapest?').count()).toBe(1);
 });
 
@@ -98,6 +99,6 @@ test('sessions keep their drafts while the user goes from one to the other', asy
   await page.keyboard.press('r');
   await page.getByRole('dialog', { name: 'Rename Session' }).waitFor();
   await page.keyboard.press('Escape');
-  expect(await page.getByRole('menu').count()).toBe(0);
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0);
   expect(window.errors).toEqual([]);
 });

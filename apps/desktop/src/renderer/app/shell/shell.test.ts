@@ -90,7 +90,10 @@ test('the keys that close a window close one thing at a time, its button closes 
   await button('First').click({ button: 'right' });
   await item('Open in New Panel').click();
   await expect.poll(titles).toEqual(['Second', 'First']);
-  expect(await page.locator('.panel[data-focused=true] .panel-title').textContent()).toBe('First');
+  const typed = page.locator('.panel[data-focused=true]', {
+    has: page.getByRole('textbox').and(page.locator(':focus')),
+  });
+  expect(await typed.locator('.panel-title').textContent()).toBe('First');
 
   // The address brings both back.
   await page.reload();

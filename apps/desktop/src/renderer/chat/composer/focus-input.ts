@@ -2,17 +2,29 @@ import { useEffect } from 'react';
 
 const FOCUS_INPUT = 'orvik:focus-input';
 
+/** A request to a composer that was not there yet, and what had the focus then. */
+let awaited: { sessionId: string; from: Element | null } | undefined;
+
 /** Asks the composer of a session to take the focus. */
 export function focusComposer(sessionId: string | undefined): void {
-  if (sessionId) window.dispatchEvent(new CustomEvent(FOCUS_INPUT, { detail: { sessionId } }));
+  if (!sessionId) return;
+  const isPending = window.dispatchEvent(new CustomEvent(FOCUS_INPUT, { detail: { sessionId }, cancelable: true }));
+  awaited = isPending ? { sessionId, from: document.activeElement } : undefined;
 }
 
 export function useFocusRequests(sessionId: string | undefined, focus: () => void): void {
   useEffect(() => {
     const onRequest = (event: Event) => {
-      if (event instanceof CustomEvent && event.detail?.sessionId === sessionId) focus();
+      if (!(event instanceof CustomEvent) || event.detail?.sessionId !== sessionId) return;
+      event.preventDefault();
+      focus();
     };
     window.addEventListener(FOCUS_INPUT, onRequest);
+    if (awaited && awaited.sessionId === sessionId) {
+      // Unless the user went elsewhere while the session was loading.
+      if ([awaited.from, document.body].includes(document.activeElement)) focus();
+      awaited = undefined;
+    }
     return () => window.removeEventListener(FOCUS_INPUT, onRequest);
   }, [sessionId, focus]);
 }

@@ -22,3 +22,8 @@ export function useReturnFocus(isOpen: boolean): (event: Event) => void {
     opener.element?.focus();
   };
 }
+
+/** The handler for a menu's `onCloseAutoFocus`: the focus goes back unless what was chosen has taken it. */
+export function keepTakenFocus(event: Event): void {
+  if (document.activeElement !== document.body) event.preventDefault();
+}
