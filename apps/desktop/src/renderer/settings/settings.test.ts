@@ -144,6 +144,9 @@ test('a theme colours the window when it is chosen', async () => {
   const before = await accent();
   await button('Nord').click();
   await expect.poll(accent).not.toBe(before);
+  // Nord's own grey, not that of the window before any theme applies.
+  const desk = await page.evaluate(() => getComputedStyle(document.documentElement).backgroundColor);
+  expect(desk).not.toBe('rgb(242, 243, 244)');
   expect(await window.server.client.invoke('theme:getColorTheme')).toBe('nord');
   expect(window.errors).toEqual([]);
 });

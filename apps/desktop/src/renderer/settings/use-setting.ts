@@ -1,4 +1,3 @@
-import { messageOf } from '@orvik/shared/utils/errors';
 import { useCallback, useEffect, useState } from 'react';
 import { t } from '../ui/i18n.ts';
 import { toast } from '../ui/toast/toast.ts';
@@ -47,6 +46,5 @@ export function useSetting<Value>(setting: Setting<Value>, name: string): [Value
 
 export function reportFailedSave(setting: string, error: unknown): void {
   console.error(`Failed to save the setting "${setting}":`, error);
-  const description = messageOf(error);
-  toast.error(t('toast.failedToSaveSetting', { setting }), { description });
+  toast.failure(error, t('toast.failedToSaveSetting', { setting }));
 }

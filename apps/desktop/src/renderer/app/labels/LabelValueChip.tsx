@@ -2,13 +2,13 @@ import type { LabelNode } from '@orvik/shared/labels/types';
 import { validateLabelValue } from '@orvik/shared/labels/values';
 import { cx } from 'class-variance-authority';
 import { type CSSProperties, type FormEvent, useState } from 'react';
-import { bridge } from '../../ui/bridge.ts';
-import { t, useT } from '../../ui/i18n.ts';
+import { useT } from '../../ui/i18n.ts';
 import { Button } from '../../ui/kit/Button.tsx';
 import { TextField } from '../../ui/kit/Field.tsx';
+import { useOpenState } from '../../ui/kit/open-state.ts';
 import { Popover, type PopoverProps } from '../../ui/kit/Popover.tsx';
 import { entityColorToCss } from '../../ui/theme/entity-color.ts';
-import { toast } from '../../ui/toast/toast.ts';
+import { useAppShell } from '../session/shell-context.ts';
 import { formatLabelValue, replaceLabelEntry, VALUE_TYPE_ICONS } from './label-value.ts';
 
 export interface LabelValueChipProps extends Pick<PopoverProps, 'open' | 'onOpenChange'> {
@@ -25,12 +25,8 @@ export interface LabelValueChipProps extends Pick<PopoverProps, 'open' | 'onOpen
 /** A label of a session, whose value can be changed in a popover. */
 export function LabelValueChip(props: LabelValueChipProps) {
   const { label, rawValue, sessionLabels, onLabelsChange, entryIndex, popoverSide } = props;
-  const [isOwnOpen, setOwnOpen] = useState(false);
-  const isOpen = props.open ?? isOwnOpen;
-  const setOpen = (open: boolean) => {
-    setOwnOpen(open);
-    props.onOpenChange?.(open);
-  };
+  const shell = useAppShell();
+  const [isOpen, setOpen] = useOpenState(props.open, props.onOpenChange);
   const change = (value: string | null) => {
     setOpen(false);
     onLabelsChange(replaceLabelEntry(sessionLabels, label, { entryIndex, value }));
@@ -71,22 +67,13 @@ export function LabelValueChip(props: LabelValueChipProps) {
           type="button"
           className="min-w-0 truncate hover:underline"
           title={link}
-          onClick={() => void openLink(link)}
+          onClick={() => shell?.onOpenUrl(link)}
         >
           {value}
         </button>
       )}
     </span>
   );
-}
-
-/** The value may come from a message or an agent: the server refuses dangerous addresses. */
-async function openLink(link: string): Promise<void> {
-  try {
-    await bridge().openUrl(link);
-  } catch (error) {
-    toast.error(t('toast.failedToOpenLink'), { description: error instanceof Error ? error.message : undefined });
-  }
 }
 
 interface LabelValueFormProps {

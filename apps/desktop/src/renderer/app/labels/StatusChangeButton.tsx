@@ -5,8 +5,7 @@ import { useAppShell } from '../session/shell-context.ts';
 import type { SessionMeta } from '../session/types.ts';
 import { StatusMenuItems } from './MenuItems.tsx';
 import { StatusIcon } from './StatusIcon.tsx';
-
-const DEFAULT_STATUS_ID = 'todo';
+import { getSessionStatus } from './status-name.ts';
 
 export interface StatusChangeButtonProps {
   item: Pick<SessionMeta, 'id' | 'sessionStatus' | 'isArchived'>;
@@ -21,7 +20,7 @@ export function StatusChangeButton({ item, onArchive, onUnarchive, tabIndex }: S
   const t = useT();
   const shell = useAppShell();
   const statuses = shell?.sessionStatuses ?? [];
-  const statusId = item.sessionStatus || DEFAULT_STATUS_ID;
+  const statusId = getSessionStatus(item);
   const status = statuses.find(({ id }) => id === statusId) ?? { id: statusId };
   const move = item.isArchived ? onUnarchive : onArchive;
   const swallow = (event: React.SyntheticEvent) => {

@@ -1,4 +1,3 @@
-import { messageOf } from '@orvik/shared/utils/errors';
 import { ArrowLeft, ChevronRight, ExternalLink, X } from 'lucide-react';
 import { AnimatePresence, motion } from 'motion/react';
 import { Dialog } from 'radix-ui';
@@ -70,9 +69,7 @@ export function MobileAppMenuSheet(props: MobileAppMenuSheetProps) {
         return setStack([...stack, action.to]);
       case 'desktopApi':
         // Its outcome shows elsewhere; another one may be wanted.
-        bridge()
-          [action.method]()
-          .catch((error) => toast.error(messageOf(error)));
+        bridge()[action.method]().catch(toast.failure);
         return;
       case 'callback':
         ({ newChat: props.onNewChat, newWindow: onNewWindow, openSettings: props.onOpenSettings })[action.key]?.();

@@ -25,7 +25,7 @@ export async function openExternally(path: string): Promise<void> {
   try {
     await bridge().openFile(path);
   } catch (error) {
-    toast.error(t('toast.failedToOpenFile'), { description: messageOf(error) });
+    toast.failure(error, t('toast.failedToOpenFile'));
   }
 }
 
@@ -33,7 +33,7 @@ export async function openUrl(url: string): Promise<void> {
   try {
     await bridge().openUrl(url);
   } catch (error) {
-    toast.error(t('toast.failedToOpenLink'), { description: messageOf(error) });
+    toast.failure(error, t('toast.failedToOpenLink'));
   }
 }
 
@@ -41,7 +41,7 @@ export async function revealFile(path: string, fileManager: string): Promise<voi
   try {
     await bridge().showInFolder(path);
   } catch (error) {
-    toast.error(t('toast.failedToReveal', { fileManager }), { description: messageOf(error) });
+    toast.failure(error, t('toast.failedToReveal', { fileManager }));
   }
 }
 

@@ -1,5 +1,4 @@
-import type { CreateSessionOptions, Session, SessionCommand } from '@orvik/shared/protocol/session-records';
-import { messageOf } from '@orvik/shared/utils/errors';
+import type { CreateSessionOptions, Session } from '@orvik/shared/protocol/session-records';
 import { bridge } from '../../ui/bridge.ts';
 import { toast } from '../../ui/toast/toast.ts';
 import { sessionAtomFamily, sessionOptionsAtom } from '../session/atoms.ts';
@@ -66,7 +65,7 @@ export async function changeSessionOptions(
     if (level) await bridge().sessionCommand(sessionId, { type: 'setThinkingLevel', level });
   } catch (error) {
     if (before) storeSessionOptions(store.get, store.set, sessionId, before);
-    showFailure(error);
+    toast.failure(error);
   }
 }
 
@@ -81,16 +80,7 @@ export async function changeLabels(store: Store, sessionId: string, labels: stri
     if (before && session?.labels === labels) {
       storeSession(store.get, store.set, { ...session, labels: before.labels });
     }
-    showFailure(error);
-  }
-}
-
-/** The window's copy changes with the event that follows. */
-export async function runSessionCommand(sessionId: string, command: SessionCommand): Promise<void> {
-  try {
-    await bridge().sessionCommand(sessionId, command);
-  } catch (error) {
-    showFailure(error);
+    toast.failure(error);
   }
 }
 
@@ -103,8 +93,4 @@ export function viewSession({ store, workspaceId }: WindowState, sessionId: stri
     .catch((error) => console.error('[App] Failed to report the viewed session:', error));
   const session = sessionId === null ? null : store.get(sessionAtomFamily(sessionId));
   if (session?.hasUnread) storeSession(store.get, store.set, { ...session, hasUnread: false });
-}
-
-function showFailure(error: unknown): void {
-  toast.error(messageOf(error));
 }

@@ -7,14 +7,9 @@ import { useMemo } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { useIsNarrow } from '../../ui/media.ts';
 import { sessionOptionsAtom } from '../session/atoms.ts';
+import { runSessionCommand } from '../session/run-command.ts';
 import type { AppShellState } from '../session/shell-context.ts';
-import {
-  changeLabels,
-  changeSessionOptions,
-  createSession,
-  runSessionCommand,
-  sendMessage,
-} from './session-actions.ts';
+import { changeLabels, changeSessionOptions, createSession, sendMessage } from './session-actions.ts';
 import { useServerValue } from './use-server-value.ts';
 import type { WindowState } from './window-state.ts';
 

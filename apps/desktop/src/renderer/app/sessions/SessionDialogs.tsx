@@ -2,7 +2,7 @@ import { useAtom } from 'jotai';
 import { useState } from 'react';
 import { useT } from '../../ui/i18n.ts';
 import { ConfirmDialog } from '../../ui/kit/Dialog.tsx';
-import { runSessionCommand } from '../root/session-actions.ts';
+import { runSessionCommand } from '../session/run-command.ts';
 import { getSessionTitle } from '../session/title.ts';
 import type { SessionMeta } from '../session/types.ts';
 import { RenameDialog } from './RenameDialog.tsx';

@@ -37,14 +37,14 @@ import {
   StatusDrawerList,
 } from '../labels/DrawerLists.tsx';
 import { LabelMenuItems, SessionShareMenuItems, StatusMenuItems } from '../labels/MenuItems.tsx';
+import { getSessionStatus } from '../labels/status-name.ts';
 import { useProjects } from '../lists/use-projects.ts';
 import { useNavigation } from '../navigation/context.ts';
 import { buildRoute } from '../navigation/routes.ts';
-import { runSessionCommand } from '../root/session-actions.ts';
+import { runSessionCommand } from '../session/run-command.ts';
 import { useAppShell } from '../session/shell-context.ts';
 import { getSessionTitle } from '../session/title.ts';
 import type { SessionMeta } from '../session/types.ts';
-import { getSessionStatus } from './filter.ts';
 import {
   copy,
   copySessionPath,

@@ -1,6 +1,7 @@
 import { getDescendantIds } from '@orvik/shared/labels/tree';
 import type { LabelNode } from '@orvik/shared/labels/types';
 import { extractLabelId } from '@orvik/shared/labels/values';
+import { getSessionStatus } from '../labels/status-name.ts';
 import { ANY_ID, type SessionFilter } from '../navigation/types.ts';
 import type { SessionMeta } from '../session/types.ts';
 
@@ -18,12 +19,6 @@ export interface SessionFilterOptions {
   projectFilter?: FilterMap | undefined;
   /** The label tree. */
   labelConfigs?: readonly LabelNode[] | undefined;
-}
-
-const DEFAULT_STATUS_ID = 'todo';
-
-export function getSessionStatus({ sessionStatus }: Pick<SessionMeta, 'sessionStatus'>): string {
-  return sessionStatus || DEFAULT_STATUS_ID;
 }
 
 export function matchesSessionFilter(

@@ -1,11 +1,10 @@
 import type { SessionCommand } from '@orvik/shared/protocol/session-records';
-import { messageOf } from '@orvik/shared/utils/errors';
 import { z } from 'zod';
 import { bridge } from '../../ui/bridge.ts';
 import { t } from '../../ui/i18n.ts';
 import { useSessionActionToasts } from '../../ui/toast/session-action-toasts.ts';
 import { toast } from '../../ui/toast/toast.ts';
-import { runSessionCommand } from '../root/session-actions.ts';
+import { runSessionCommand } from '../session/run-command.ts';
 
 const run = (type: 'flag' | 'unflag' | 'archive' | 'unarchive') => (sessionId: string) =>
   void runSessionCommand(sessionId, { type });
@@ -20,7 +19,7 @@ const ACTIONS = {
       await bridge().deleteSession(sessionId);
       return true;
     } catch (error) {
-      toast.error(t('toast.failedToDeleteSession'), { description: messageOf(error) });
+      toast.failure(error, t('toast.failedToDeleteSession'));
       return false;
     }
   },
@@ -40,7 +39,7 @@ async function ask(sessionId: string, command: SessionCommand, failure: string):
     if (answer.success !== false) return answer;
     toast.error(failure, { description: answer.error });
   } catch (error) {
-    toast.error(failure, { description: messageOf(error) });
+    toast.failure(error, failure);
   }
   return null;
 }
@@ -84,6 +83,6 @@ export async function copy(text: string, doneKey: 'toast.linkCopied' | 'toast.pa
     await navigator.clipboard.writeText(text);
     toast.success(t(doneKey));
   } catch (error) {
-    toast.error(t('toast.copyFailed'), { description: messageOf(error) });
+    toast.failure(error, t('toast.copyFailed'));
   }
 }

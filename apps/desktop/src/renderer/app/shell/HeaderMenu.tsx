@@ -5,6 +5,7 @@ import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
 import { Menu, MenuItem, MenuSeparator } from '../../ui/kit/Menu.tsx';
+import { toast } from '../../ui/toast/toast.ts';
 
 export interface HeaderMenuProps {
   /** What the panel shows. */
@@ -22,7 +23,10 @@ export function HeaderMenu({ route, children, helpFeature }: HeaderMenuProps) {
   const open = (url: string) => {
     bridge()
       .openUrl(url)
-      .catch((error) => console.error('[HeaderMenu] openUrl failed:', error));
+      .catch((error) => {
+        console.error('[HeaderMenu] openUrl failed:', error);
+        toast.failure(error, t('toast.failedToOpenLink'));
+      });
   };
   const openWindow = () => {
     open(`${appSettings.deepLinkScheme}://${route}${route.includes('?') ? '&' : '?'}window=focused`);

@@ -1,5 +1,4 @@
 import type { LabelNode } from '@orvik/shared/labels/types';
-import { messageOf } from '@orvik/shared/utils/errors';
 import type { SessionView } from '@orvik/shared/views/storage';
 import { useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
@@ -24,7 +23,7 @@ export function NavDialogs({ dialog, workspaceId, onClose }: NavDialogsProps) {
   const t = useT();
   const run = (change: Promise<unknown>) => {
     onClose();
-    change.catch((error) => toast.error(messageOf(error)));
+    change.catch(toast.failure);
   };
   switch (dialog?.type) {
     case 'addLabel': {

@@ -1,4 +1,3 @@
-import { messageOf } from '@orvik/shared/utils/errors';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { Plus } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
@@ -75,7 +74,7 @@ function Projects({ leadingAction }: { leadingAction: ReactNode }) {
     try {
       if (workspaceId) await bridge().createProject(workspaceId, { name });
     } catch (error) {
-      toast.error(messageOf(error));
+      toast.failure(error);
     }
   };
   if (!workspaceId) return null;

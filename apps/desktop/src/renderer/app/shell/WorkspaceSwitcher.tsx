@@ -1,4 +1,3 @@
-import { messageOf } from '@orvik/shared/utils/errors';
 import { useSetAtom } from 'jotai';
 import { Building2, ChevronsUpDown, Plus } from 'lucide-react';
 import { useT } from '../../ui/i18n.ts';
@@ -20,7 +19,7 @@ export function WorkspaceSwitcher() {
     try {
       await shell?.onSelectWorkspace(id);
     } catch (error) {
-      toast.error(messageOf(error));
+      toast.failure(error);
     }
   };
   return (

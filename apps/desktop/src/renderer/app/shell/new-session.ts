@@ -1,5 +1,4 @@
 import { isPermissionMode } from '@orvik/shared/agent/mode-types';
-import { messageOf } from '@orvik/shared/utils/errors';
 import { useStore } from 'jotai';
 import { useCallback } from 'react';
 import { addToDraft } from '../../chat/composer/drafts.ts';
@@ -32,9 +31,7 @@ export function useNewSession(show: (route: string, options: { newPanel?: boolea
         show(routes.view.allSessions(id), { newPanel });
         if (input && send === 'true') await onSendMessage(id, input);
       } catch (error) {
-        toast.error(t('projectInfo.newSessionFailed'), {
-          description: messageOf(error),
-        });
+        toast.failure(error, t('projectInfo.newSessionFailed'));
       }
     },
     [store, workspaceId, onCreateSession, onSendMessage, show],

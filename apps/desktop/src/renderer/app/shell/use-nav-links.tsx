@@ -1,6 +1,5 @@
 import { sortLabelsForDisplay } from '@orvik/shared/labels/tree';
 import type { LabelNode } from '@orvik/shared/labels/types';
-import { messageOf } from '@orvik/shared/utils/errors';
 import type { SessionView } from '@orvik/shared/views/storage';
 import { useAtom, useAtomValue } from 'jotai';
 import { atomWithStorage } from 'jotai/utils';
@@ -151,10 +150,10 @@ export function useNavLinks(views: readonly SessionView[], requests: NavMenuRequ
     });
 
   const markAllRead = () => {
-    if (workspaceId) bridge().markAllSessionsRead(workspaceId).catch(showFailure);
+    if (workspaceId) bridge().markAllSessionsRead(workspaceId).catch(toast.failure);
   };
   const reorderStatuses = (ids: string[]) => {
-    if (workspaceId) bridge().reorderStatuses(workspaceId, ids).catch(showFailure);
+    if (workspaceId) bridge().reorderStatuses(workspaceId, ids).catch(toast.failure);
   };
   const editViews = () => requests.onEdit('edit-views');
   const sessionLinks = [
@@ -229,8 +228,4 @@ function ValueTypeMark({ valueType }: { valueType: NonNullable<LabelNode['valueT
       </span>
     </Tooltip>
   );
-}
-
-function showFailure(error: unknown): void {
-  toast.error(messageOf(error));
 }

@@ -1,4 +1,3 @@
-import { messageOf } from '@orvik/shared/utils/errors';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { useEffect } from 'react';
 import { SETTINGS_PAGES } from '../../../shared/settings-registry.ts';
@@ -56,5 +55,5 @@ export function useShellActions(): void {
 }
 
 function run(command: Promise<void>): void {
-  command.catch((error) => toast.error(messageOf(error)));
+  command.catch(toast.failure);
 }

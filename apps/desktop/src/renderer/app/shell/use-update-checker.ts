@@ -30,7 +30,7 @@ export function useUpdateChecker(): UpdateChecker {
       await bridge().installUpdate();
     } catch (error) {
       console.error('[useUpdateChecker] Install failed:', error);
-      toast.error(t('toast.failedToInstallUpdate'), { description: describe(error) });
+      toast.failure(error, t('toast.failedToInstallUpdate'));
     }
   }, []);
 
@@ -88,7 +88,7 @@ export function useUpdateChecker(): UpdateChecker {
       }
     } catch (error) {
       console.error('[useUpdateChecker] Check failed:', error);
-      toast.error(t('toast.failedToCheckUpdates'), { description: describe(error) });
+      toast.failure(error, t('toast.failedToCheckUpdates'));
     }
   }, [noticeReady]);
 
@@ -105,8 +105,4 @@ export function useUpdateChecker(): UpdateChecker {
 
 function getReadyVersion({ available, latestVersion, downloadState }: UpdateInfo): string | null {
   return available && downloadState === 'ready' ? latestVersion : null;
-}
-
-function describe(error: unknown): string {
-  return (error instanceof Error && error.message) || t('toast.unknownError');
 }

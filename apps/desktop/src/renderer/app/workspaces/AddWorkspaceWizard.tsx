@@ -1,5 +1,4 @@
 import type { Workspace, WorkspaceRemoteServer } from '@orvik/shared/config/stored-config';
-import { messageOf } from '@orvik/shared/utils/errors';
 import { atom, useAtom } from 'jotai';
 import { useState } from 'react';
 import { z } from 'zod';
@@ -48,8 +47,7 @@ function AddWorkspaceWizard({ onClose }: { onClose: () => void }) {
       toast.success(t('toast.createdWorkspace', { name }));
       onClose();
     } catch (error) {
-      const description = messageOf(error);
-      toast.error(t('toast.failedToCreateWorkspace'), { description });
+      toast.failure(error, t('toast.failedToCreateWorkspace'));
       setCreating(false);
     }
   };

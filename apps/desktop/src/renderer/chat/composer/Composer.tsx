@@ -1,10 +1,10 @@
-import { messageOf } from '@orvik/shared/utils/errors';
 import { Folder, Square } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { getSessionStatus } from '../../app/labels/status-name.ts';
 import { getNextPermissionMode } from '../../app/session/permission-cycle.ts';
+import { runSessionCommand } from '../../app/session/run-command.ts';
 import { useSessionOptions } from '../../app/session/session-options.ts';
 import { type AppShellState, type MessageExtras, useAppShell } from '../../app/session/shell-context.ts';
-import { bridge } from '../../ui/bridge.ts';
 import { useActionHandler } from '../../ui/hotkeys/HotkeyProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { Button, IconButton } from '../../ui/kit/Button.tsx';
@@ -88,14 +88,9 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
   const [snippet, setSnippet] = useState<ConsoleSnippet>();
   const [isFolderOpen, setFolderOpen] = useState(false);
 
-  const runCommand = (command: Parameters<ReturnType<typeof bridge>['sessionCommand']>[1]) => {
-    bridge()
-      .sessionCommand(sessionId, command)
-      .catch((error) => toast.error(messageOf(error)));
-  };
   const directory = useWorkingDirectory({
     workingDirectory,
-    onWorkingDirectoryChange: (dir) => runCommand({ type: 'updateWorkingDirectory', dir }),
+    onWorkingDirectoryChange: (dir) => runSessionCommand(sessionId, { type: 'updateWorkingDirectory', dir }),
     sessionFolderPath,
     workspaceId,
   });
@@ -104,7 +99,7 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
   const usageLabels = getContextUsageLabels(usage);
   // Without the notes that go with a message.
   const sendCommand = (message: string) => shell.onSendMessage(sessionId, message);
-  const compact = () => void sendCommand('/compact').catch((error) => toast.error(messageOf(error)));
+  const compact = () => void sendCommand('/compact').catch(toast.failure);
   const menu = useComposerMenu({
     permissionMode,
     onPermissionModeChange: setPermissionMode,
@@ -114,7 +109,7 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
     sessionLabels: session.labels ?? [],
     onLabelsChange: (labels) => shell.onSessionLabelsChange(sessionId, labels),
     statuses: shell.sessionStatuses,
-    currentStatus: session.sessionStatus ?? 'todo',
+    currentStatus: getSessionStatus(session),
     onStatusChange: (status) => shell.onSessionStatusChange(sessionId, status),
   });
 
@@ -253,7 +248,7 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
                   <SourceSelector
                     sources={sources}
                     enabledSourceSlugs={enabledSourceSlugs}
-                    onSourcesChange={(sourceSlugs) => runCommand({ type: 'setSources', sourceSlugs })}
+                    onSourcesChange={(sourceSlugs) => runSessionCommand(sessionId, { type: 'setSources', sourceSlugs })}
                     workspaceId={workspaceId}
                     sessionId={sessionId}
                     isCompact={isCompact}

@@ -1,4 +1,3 @@
-import { messageOf } from '@orvik/shared/utils/errors';
 import { useAtomValue } from 'jotai';
 import { Check, LoaderCircle } from 'lucide-react';
 import { type ReactElement, useContext, useMemo, useState } from 'react';
@@ -79,8 +78,7 @@ function EditForm(props: Omit<EditPopoverProps, 'trigger'> & { onClose: () => vo
       }
     } catch (error) {
       setText(text);
-      const description = messageOf(error);
-      toast.error(t('toast.cannotSendRightNow'), { description });
+      toast.failure(error, t('toast.cannotSendRightNow'));
     }
   };
 

@@ -1,4 +1,3 @@
-import { messageOf } from '@orvik/shared/utils/errors';
 import { useContext } from 'react';
 import { NavigationContext } from '../../app/navigation/context.ts';
 import { bridge } from '../../ui/bridge.ts';
@@ -19,9 +18,7 @@ export function useInterrupt(sessionId: string, isProcessing: boolean): Interrup
   const state = useContext(NavigationContext)?.state;
   const isFocused = !state || (state.navigator === 'sessions' && state.details?.sessionId === sessionId);
   const stop = () => {
-    bridge()
-      .cancelProcessing(sessionId)
-      .catch((error) => toast.error(messageOf(error)));
+    bridge().cancelProcessing(sessionId).catch(toast.failure);
   };
   useActionHandler('chat.interrupt', () => handleEscapePress() && stop(), { enabled: () => isProcessing && isFocused });
   return { stop, isPending: showEscapeOverlay && isProcessing && isFocused };

@@ -1,7 +1,6 @@
 import { isSessionConnectionUnavailable, type LlmConnectionWithStatus } from '@orvik/shared/config/llm-connections';
 import { DEFAULT_THINKING_LEVEL } from '@orvik/shared/config/thinking-levels';
 import type { WorkspaceSettings } from '@orvik/shared/protocol/areas/workspaces';
-import { messageOf } from '@orvik/shared/utils/errors';
 import { useEffect, useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { toast } from '../../ui/toast/toast.ts';
@@ -52,7 +51,7 @@ export function useSessionModel(
       }
       await bridge().setSessionModel(id, workspaceId, modelId, connectionSlug);
     } catch (error) {
-      toast.error(messageOf(error));
+      toast.failure(error);
     }
   };
   return {

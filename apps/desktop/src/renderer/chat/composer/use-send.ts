@@ -1,5 +1,4 @@
 import { findMentionTokens } from '@orvik/shared/agent/mentions';
-import { messageOf } from '@orvik/shared/utils/errors';
 import { useRef, useState } from 'react';
 import type { MessageExtras } from '../../app/session/shell-context.ts';
 import { t } from '../../ui/i18n.ts';
@@ -48,8 +47,7 @@ export function useSend({ sessionId, draft: access, mentionables, onSubmit }: Se
       await onSubmit(text, await ready);
     } catch (error) {
       access.restore(draft);
-      const description = messageOf(error);
-      toast.error(t('toast.cannotSendRightNow'), { description });
+      toast.failure(error, t('toast.cannotSendRightNow'));
     }
   };
   return { storingCount, send };

@@ -78,7 +78,7 @@ function PlanAcceptance(props: PlanAcceptanceProps & { planPath: string | undefi
     try {
       await accept();
     } catch (error) {
-      toast.error(t('toast.cannotSendRightNow'), { description: error instanceof Error ? error.message : undefined });
+      toast.failure(error, t('toast.cannotSendRightNow'));
     } finally {
       setBusy(false);
     }

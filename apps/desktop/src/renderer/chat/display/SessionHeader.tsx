@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { getSessionStatus } from '../../app/labels/status-name.ts';
 import { useAppShell } from '../../app/session/shell-context.ts';
 import { getSessionTitle } from '../../app/session/title.ts';
 import type { WindowSession } from '../../app/session/types.ts';
@@ -7,8 +8,6 @@ import { PanelHeader } from './PanelHeader.tsx';
 import { SessionInfoPopover } from './SessionInfoPopover.tsx';
 import { SessionLabels } from './SessionLabels.tsx';
 import { SessionStatusButton } from './SessionStatusButton.tsx';
-
-const DEFAULT_STATUS_ID = 'todo';
 
 export interface SessionHeaderProps {
   session: WindowSession;
@@ -22,14 +21,14 @@ export function SessionHeader({ session, menu }: SessionHeaderProps) {
   useT();
   const shell = useAppShell();
   const isCompact = shell?.isCompactMode ?? false;
-  const { id, sessionStatus, labels = [] } = session;
+  const { id, labels = [] } = session;
   return (
     <PanelHeader
       titleRow={
         <>
           <SessionStatusButton
             sessionId={id}
-            statusId={sessionStatus || DEFAULT_STATUS_ID}
+            statusId={getSessionStatus(session)}
             statuses={shell?.sessionStatuses ?? []}
             isCompact={isCompact}
             onSelect={(statusId) => shell?.onSessionStatusChange(id, statusId)}

@@ -1,15 +1,13 @@
-import { messageOf } from '@orvik/shared/utils/errors';
 import { PanelRight } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { runSessionCommand } from '../../app/session/run-command.ts';
 import { useAppShell } from '../../app/session/shell-context.ts';
 import type { WindowSession } from '../../app/session/types.ts';
-import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
 import { TextField } from '../../ui/kit/Field.tsx';
 import { Popover } from '../../ui/kit/Popover.tsx';
 import { Sheet } from '../../ui/kit/Sheet.tsx';
-import { toast } from '../../ui/toast/toast.ts';
 import { focusComposer } from '../composer/focus-input.ts';
 import { SessionFiles } from './SessionFiles.tsx';
 
@@ -48,12 +46,7 @@ function SessionInfo({ session: { id, name = '' } }: { session: WindowSession })
   const rename = useRef(async () => {
     const newName = pending.current?.trim();
     pending.current = undefined;
-    if (!newName) return;
-    try {
-      await bridge().sessionCommand(id, { type: 'rename', name: newName });
-    } catch (error) {
-      toast.error(messageOf(error));
-    }
+    if (newName) await runSessionCommand(id, { type: 'rename', name: newName });
   });
   useEffect(() => {
     if (pending.current === undefined) return;

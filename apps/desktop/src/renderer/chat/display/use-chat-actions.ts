@@ -1,4 +1,3 @@
-import { messageOf } from '@orvik/shared/utils/errors';
 import type { FileAttachment } from '@orvik/shared/utils/files';
 import { useStore } from 'jotai';
 import { useContext, useMemo } from 'react';
@@ -48,7 +47,7 @@ export function useChatActions(sessionId: string): ChatActions {
           newPanel,
         });
       } catch (error) {
-        showError(error);
+        toast.failure(error);
       }
     };
 
@@ -81,7 +80,7 @@ export function useChatActions(sessionId: string): ChatActions {
           );
           await send(content, { badges, attachments: files.flat(), storedAttachments }, { withFollowUps: false });
         } catch (error) {
-          toast.error(t('toast.cannotSendRightNow'), { description: messageOf(error) });
+          toast.failure(error, t('toast.cannotSendRightNow'));
         }
       },
       async respond(interaction, response) {
@@ -91,7 +90,7 @@ export function useChatActions(sessionId: string): ChatActions {
         } catch (error) {
           // The agent still waits.
           putBack();
-          showError(error);
+          toast.failure(error);
         }
       },
     };
@@ -130,8 +129,4 @@ async function sendResponse({ data }: Interaction, response: InteractionResponse
       await bridge().respondToCredential(sessionId, requestId, credential);
     }
   }
-}
-
-function showError(error: unknown): void {
-  toast.error(messageOf(error));
 }

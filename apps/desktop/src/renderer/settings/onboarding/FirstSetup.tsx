@@ -2,7 +2,7 @@ import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@orvik/shared/i18n/language
 import { useEffect, useState } from 'react';
 import { useWindowCloseHandler } from '../../app/shell/use-window-close-handler.ts';
 import { bridge } from '../../ui/bridge.ts';
-import { t, useT } from '../../ui/i18n.ts';
+import { useT } from '../../ui/i18n.ts';
 import { toast } from '../../ui/toast/toast.ts';
 import type { ConnectionSetup, OnboardingStep } from '../connections/connection-setup.ts';
 import { useLlmConnectionSetup } from '../connections/use-llm-connection-setup.ts';
@@ -40,7 +40,7 @@ function Setup({ isExistingUser, onFinish }: { isExistingUser: boolean; onFinish
       await bridge().deferSetup();
       onFinish();
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : t('toast.unknownError'));
+      toast.failure(error);
     }
   };
   return (

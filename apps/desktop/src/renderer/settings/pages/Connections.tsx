@@ -4,11 +4,12 @@ import {
   resolveMidStreamBehavior,
 } from '@orvik/shared/config/llm-connections';
 import { getModelDisplayName } from '@orvik/shared/config/models';
+import { messageOf } from '@orvik/shared/utils/errors';
 import { Activity, Ellipsis, ListPlus, Pencil, Settings2, Star, Trash2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { ProviderLogo } from '../../chat/composer/ProviderLogo.tsx';
 import { bridge } from '../../ui/bridge.ts';
-import { t, useT } from '../../ui/i18n.ts';
+import { useT } from '../../ui/i18n.ts';
 import { Badge } from '../../ui/kit/Badge.tsx';
 import { Button, IconButton } from '../../ui/kit/Button.tsx';
 import { ConfirmDialog, Dialog } from '../../ui/kit/Dialog.tsx';
@@ -87,7 +88,7 @@ function ConnectionRow({ connection, isDuplicate, onEdit, onRename, onDelete }: 
       const { success, error } = await bridge().testLlmConnection(slug);
       setCheck(success ? { state: 'valid' } : { state: 'failed', message: error });
     } catch (error) {
-      setCheck({ state: 'failed', message: error instanceof Error ? error.message : undefined });
+      setCheck({ state: 'failed', message: messageOf(error) });
     }
   };
   const behavior = resolveMidStreamBehavior(connection);
@@ -225,6 +226,6 @@ async function act(action: () => Promise<void>): Promise<void> {
     await action();
   } catch (error) {
     console.error('[Settings] Failed to change a connection:', error);
-    toast.error((error instanceof Error && error.message) || t('toast.unknownError'));
+    toast.failure(error);
   }
 }

@@ -1,5 +1,7 @@
+import { messageOf } from '@orvik/shared/utils/errors';
 import type { ReactNode } from 'react';
 import { toast as sonner } from 'sonner';
+import { t } from '../i18n.ts';
 
 export interface ToastOptions {
   description?: ReactNode;
@@ -32,5 +34,11 @@ export const toast = {
   warning: show('warning'),
   error: show('error'),
   loading: show('loading'),
+  /** Says what went wrong, under a title where the error's own words don't tell enough. */
+  failure(error: unknown, title?: string) {
+    const text = messageOf(error) || t('toast.unknownError');
+    if (title) toast.error(title, { description: text });
+    else toast.error(text);
+  },
   dismiss: (id?: string | number) => void sonner.dismiss(id),
 };
