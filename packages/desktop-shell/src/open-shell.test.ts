@@ -113,11 +113,11 @@ it('asks before a window closes, but not before its page is loaded again', async
     requests.push(key);
     if (!mayClose) request.refuse();
   });
-  await display.press('alt+F4');
+  await display.press('Trial', 'alt+F4');
   await vi.waitFor(() => expect(requests).toEqual(['']));
   // The browser's own question takes the focus for a moment.
   await vi.waitFor(async () => expect(await window.evaluate('document.hasFocus()')).toBe(true));
-  await display.press('ctrl+w');
+  await display.press('Trial', 'ctrl+w');
   await vi.waitFor(() => expect(requests).toEqual(['', 'w']));
   await window.reload();
   await window.evaluate('void location.reload()');
@@ -131,6 +131,13 @@ it('asks before a window closes, but not before its page is loaded again', async
   await vi.waitFor(() => expect(gone).toHaveBeenCalled());
   expect(window.isDestroyed).toBe(true);
   expect(await window.evaluate('1')).toBeUndefined();
+});
+
+it('lets go of calls that a closed page has not answered', async () => {
+  const window = await open('');
+  const answer = window.evaluate('new Promise(() => {})');
+  window.destroy();
+  expect(await answer).toBeUndefined();
 });
 
 it('keeps foreign pages and further browser windows out', async () => {
@@ -217,7 +224,7 @@ it('asks in the page where the desktop has no dialogs', async () => {
   ] as const) {
     const answer = shell.showMessageBox(window, question);
     await settle(window);
-    await display.press(key);
+    await display.press('Trial', key);
     expect(await answer).toEqual({ response });
   }
   const interrupted = shell.showMessageBox(window, question);
@@ -235,11 +242,10 @@ it('asks in the page where the desktop has no dialogs', async () => {
   vi.stubEnv('PATH', path);
   expect(await chosen).toEqual({ canceled: true, filePaths: [] });
   await settle(window);
-  await display.press('Return');
+  await display.press('Trial', 'Return');
   // The file is there: "Cancel" comes first in the question, "Replace" after it.
   await settle(window);
-  await display.press('Tab');
-  await display.press('Return');
+  await display.press('Trial', 'Tab', 'Return');
   expect(await saved).toBe(join(start, 'page.pdf'));
 });
 
@@ -253,13 +259,16 @@ it('takes the folder that was typed into its own dialog', async () => {
   vi.stubEnv('PATH', path);
   await settle(window);
   // Back to the field over "Cancel" and the way up.
-  for (const keys of ['shift+Tab', 'shift+Tab', 'shift+Tab', 'End', 'b', 'Tab', 'Tab', 'Tab', 'Return']) {
-    await display.press(keys);
-  }
+  const keys = ['shift+Tab', 'shift+Tab', 'shift+Tab', 'End', 'b', 'Tab', 'Tab', 'Tab', 'Return'];
+  await display.press('Trial', ...keys);
   expect(await chosen).toEqual({ canceled: false, filePaths: [join(start, 'ab')] });
 });
 
-/** Waits until a dialog is open and drawn. */
+/** Waits until the next dialog is open and drawn. */
 async function settle(window: ShellWindow): Promise<void> {
-  await vi.waitFor(async () => expect(await window.evaluate('document.activeElement.localName')).toBe('div'));
+  const isOpen = `{
+    const host = document.activeElement;
+    host.localName === 'div' && !host.isKnown && (host.isKnown = true);
+  }`;
+  await vi.waitFor(async () => expect(await window.evaluate(isOpen)).toBe(true));
 }

@@ -7,8 +7,11 @@ import { cleanEnvironment } from './clean-env.ts';
 export interface VirtualDisplay {
   /** For the variable `DISPLAY`. */
   name: string;
-  /** Presses keys as a user does, as in "ctrl+w"; "alt+F4" is the same to a window as its close button. */
-  press(keys: string): Promise<void>;
+  /**
+   * Presses keys as a user does, as in "ctrl+w", once the window with this title gets them: its page may know of its
+   * focus before. "alt+F4" is the same to a window as its close button.
+   */
+  press(title: string, ...keys: string[]): Promise<void>;
   end(): Promise<void>;
 }
 
@@ -25,10 +28,20 @@ export async function startDisplay(size = '1600x1000'): Promise<VirtualDisplay> 
     stdio: ['ignore', 'pipe', 'ignore'],
   });
   await firstText(manager, manager.stdout);
+  const tool = async (...args: string[]) => {
+    const { stdout } = await promisify(execFile)('xdotool', args, { env: { ...process.env, DISPLAY: name } });
+    return stdout.trim();
+  };
+  // It fails while no window has the focus.
+  const focusedTitle = () => tool('getwindowfocus', 'getwindowname').catch(() => undefined);
   return {
     name,
-    async press(keys) {
-      await promisify(execFile)('xdotool', ['key', keys], { env: { ...process.env, DISPLAY: name } });
+    async press(title, ...keys) {
+      const deadline = Date.now() + 15_000;
+      for (let focused = await focusedTitle(); focused !== title; focused = await focusedTitle()) {
+        if (Date.now() > deadline) throw new Error(`The keys go to "${focused}", not to "${title}"`);
+      }
+      await tool('key', ...keys);
     },
     async end() {
       for (const child of [manager, server]) {

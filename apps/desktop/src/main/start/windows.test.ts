@@ -73,16 +73,16 @@ test('windows come, close as their pages wish, and come back at the next start',
 
   await focus(two);
   await two?.evaluate('dialogs = 1');
-  await display.press('ctrl+w');
+  await display.press('Garden', 'ctrl+w');
   await vi.waitFor(async () => expect(await two?.evaluate('dialogs')).toBe(0));
   await two?.evaluate('dialogs = 1');
-  await display.press('alt+F4');
+  await display.press('Garden', 'alt+F4');
   await vi.waitFor(async () => expect(await titles(shell)).toEqual(['Quenlow']));
 
   await focus(one);
   await one?.evaluate('answers = false');
   const askedAt = Date.now();
-  await display.press('ctrl+w');
+  await display.press('Quenlow', 'ctrl+w');
   await vi.waitFor(() => expect(one?.isDestroyed).toBe(true), 10_000);
   expect(Date.now() - askedAt).toBeGreaterThan(2_500);
   await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0), 10_000);
