@@ -13,12 +13,17 @@ interface PipeMessage {
   error?: { message: string };
 }
 
+interface WaitingCommand extends PromiseWithResolvers<unknown> {
+  method: string;
+  sessionId: string | undefined;
+}
+
 /** The browser's DevTools protocol over its pipe: JSON texts that end with a zero byte. */
 export class DevToolsPipe {
   /** Speaks to the browser itself. */
   readonly browser = new DevToolsSession(this, undefined);
   readonly #sessions = new Map<string | undefined, DevToolsSession>([[undefined, this.browser]]);
-  readonly #waiting = new Map<number, PromiseWithResolvers<unknown> & { method: string }>();
+  readonly #waiting = new Map<number, WaitingCommand>();
   readonly #input: Writable;
   #lastId = 0;
   #isClosed = false;
@@ -49,14 +54,20 @@ export class DevToolsPipe {
     return session;
   }
 
+  /** The browser never answers what it was still asked in the session. */
   endSession(sessionId: string): void {
     this.#sessions.delete(sessionId);
+    for (const [id, command] of this.#waiting) {
+      if (command.sessionId !== sessionId) continue;
+      this.#waiting.delete(id);
+      command.reject(new DevToolsError(`${command.method}: The page is gone`));
+    }
   }
 
   request(sessionId: string | undefined, method: string, params: unknown): Promise<unknown> {
     if (this.#isClosed) return Promise.reject(new BrowserGoneError(method));
     const id = ++this.#lastId;
-    const answer = { ...Promise.withResolvers<unknown>(), method };
+    const answer = { ...Promise.withResolvers<unknown>(), method, sessionId };
     this.#waiting.set(id, answer);
     this.#input.write(`${JSON.stringify({ id, sessionId, method, params })}\0`);
     return answer.promise;
