@@ -46,6 +46,8 @@ export class BrowserWindow implements ShellWindow, WindowListener {
   /** Set by the first `load`. */
   #page: Promise<WindowPage> | undefined;
   #pageScript: { source: string; binding: string } | undefined;
+  /** Settles when the page script is in its place; a page that loads before that runs the last one as well. */
+  #scripted: Promise<unknown> = Promise.resolve();
   /** The scripts that run before each page, as the browser names them. */
   readonly #installed = new Map<'watch' | 'page', string>();
   /** The worlds of the main frame: the page's own, and the one of the shell's scripts. */
@@ -94,7 +96,8 @@ export class BrowserWindow implements ShellWindow, WindowListener {
 
   setPageScript(source: string, binding: string): void {
     this.#pageScript = { source, binding };
-    this.#start(({ session }) => this.#installPageScript(session));
+    const installed = this.#withPage(({ session }) => this.#installPageScript(session));
+    this.#scripted = installed.catch((error: unknown) => this.#context.onError(error));
   }
 
   async load(url: string): Promise<void> {
@@ -103,7 +106,7 @@ export class BrowserWindow implements ShellWindow, WindowListener {
     this.#url = url;
     const loaded = this.#expectLoad();
     await this.#withPage(async ({ session }) => {
-      await this.#refused;
+      await Promise.all([this.#refused, this.#scripted]);
       const { errorText } = await session.send('Page.navigate', { url });
       if (errorText) this.#isLeaving = false;
       // Aborted means that a newer call has taken over.
@@ -116,7 +119,7 @@ export class BrowserWindow implements ShellWindow, WindowListener {
     if (!this.#page) return;
     const loaded = this.#expectLoad();
     await this.#withPage(async ({ session }) => {
-      await this.#refused;
+      await Promise.all([this.#refused, this.#scripted]);
       await session.send('Page.reload', { ignoreCache });
     });
     await loaded;

@@ -2,6 +2,8 @@
 // application window. `settings` and the binding `orvikShellTell` come from the host.
 function watchPage(settings) {
   if (window !== window.top) return;
+  // A page that loads while the title changes gets both scripts, and they would fight over it.
+  if (globalThis.orvikShellSetTitle) return globalThis.orvikShellSetTitle(settings.title);
   const tell = (event, ...args) => orvikShellTell(JSON.stringify([event, ...args]));
 
   /** Runs a listener after all others of the same event, so that it knows what the page made of it. */
