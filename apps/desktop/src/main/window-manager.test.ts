@@ -120,3 +120,15 @@ test('a page that keeps failing is not loaded forever', async () => {
   await vi.advanceTimersByTimeAsync(60_000);
   expect(load).toHaveBeenCalledTimes(5);
 });
+
+test('a window has the colour of its page before that is there, or of another one', () => {
+  const url = (background: string) => `file://x/?${new URLSearchParams({ background })}`;
+  const colors = [url('#2e3440'), url('red'), undefined].map((restoreUrl) => {
+    windows.createWindow({ workspaceId: 'w', restoreUrl });
+    return shell.windows.at(-1)?.options.backgroundColor;
+  });
+  expect(colors).toEqual(['#2e3440', '#f2f3f4', '#f2f3f4']);
+  for (const window of shell.windows) window.url = url('#0d0e10');
+  windows.createWindow({ workspaceId: 'w' });
+  expect(shell.windows.at(-1)?.options.backgroundColor).toBe('#0d0e10');
+});

@@ -118,7 +118,7 @@ export class WindowManager implements WindowDirectory {
       position: bounds && { x: bounds.x, y: bounds.y },
       ...MINIMUM_SIZE,
       title: appName,
-      backgroundColor: getBackgroundColor(shell.isDark),
+      backgroundColor: this.#findBackground(restoreUrl) ?? getBackgroundColor(shell.isDark),
       debug: isDebugMode,
       isOwnUrl: (url) => this.isRendererAppUrl(url),
       material: this.#material,
@@ -141,6 +141,13 @@ export class WindowManager implements WindowDirectory {
     );
     log.info(`Created window for workspace ${workspaceId} (focused: ${focused})`);
     return window;
+  }
+
+  /** That of the window's page when it last ran, or of another window. */
+  #findBackground(restoreUrl: string | undefined): string | undefined {
+    const urls = [restoreUrl, ...[...this.#managed.values()].map(({ window }) => window.url)];
+    const backgrounds = urls.map((url) => (url && URL.parse(url)?.searchParams.get('background')) || '');
+    return backgrounds.find((background) => /^#[0-9a-f]{6}$/.test(background));
   }
 
   /** Resolves once the window's page has loaded; fails when the window cannot be shown at all. */

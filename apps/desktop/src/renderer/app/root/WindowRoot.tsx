@@ -4,6 +4,7 @@ import { type PlatformActions, PlatformActionsContext } from '../../markdown/pla
 import { bridge } from '../../ui/bridge.ts';
 import { isMac, isWindows } from '../../ui/platform.ts';
 import { useChosenTheme } from '../../ui/theme/chosen-theme.ts';
+import { withBackground } from '../../ui/theme/kept-theme.ts';
 import { UiProviders } from '../../ui/UiProviders.tsx';
 import { AppShellContext } from '../session/shell-context.ts';
 import { useTransportConnectionState } from '../transport/connection-state.ts';
@@ -123,7 +124,8 @@ function ShellProvider({
       async onSelectWorkspace(workspaceId: string) {
         await bridge().switchWorkspace(workspaceId);
         // The next start opens the window with this address.
-        history.replaceState(null, '', `?${new URLSearchParams({ workspaceId })}`);
+        const background = new URLSearchParams(location.search).get('background');
+        history.replaceState(null, '', `?${withBackground(`workspaceId=${workspaceId}`, background)}`);
         onWorkspaceChange(workspaceId);
       },
       onOpenFile: (path: string, folder?: string) => void openFile(path, folder).then(setPreview),

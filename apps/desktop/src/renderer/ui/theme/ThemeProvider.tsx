@@ -2,8 +2,9 @@ import '@fontsource-variable/inter/wght.css';
 import '@fontsource-variable/jetbrains-mono/wght.css';
 import { getShikiTheme, type PresetTheme, resolveTheme, themeToCSS } from '@orvik/shared/config/theme';
 import { backgroundIsDark } from '@orvik/shared/config/theme-roles';
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useMediaQuery } from '../media.ts';
+import { keepTheme, readKeptTheme } from './kept-theme.ts';
 import { readThemeChoice, storeThemeChoice, type ThemeChoice } from './theme-mode.ts';
 
 export interface ThemeState {
@@ -33,10 +34,18 @@ export function ThemeProvider({ preset, override, children }: ThemeProviderProps
 
   // The style sheet has the default theme's colours.
   const theme = useMemo(() => (preset || override ? resolveTheme(preset, override) : null), [preset, override]);
-  const css = useMemo(() => (theme ? themeToCSS(theme, wantsDark) : ''), [theme, wantsDark]);
+  const css = useMemo(
+    () => (theme ? themeToCSS(theme, wantsDark) : (readKeptTheme(wantsDark)?.css ?? '')),
+    [theme, wantsDark],
+  );
   const background = /--background: ([^;]+)/.exec(css)?.[1];
   const isDark = background ? backgroundIsDark(background) : wantsDark;
 
+  // From here on the colours come from the style below.
+  useLayoutEffect(() => document.getElementById('kept-theme')?.remove(), []);
+  useEffect(() => {
+    if (theme) keepTheme({ wantsDark, isDark, css });
+  }, [theme, wantsDark, isDark, css]);
   useEffect(() => {
     const root = document.documentElement;
     root.classList.toggle('dark', isDark);
