@@ -94,7 +94,8 @@ function Conversation({ session, isLoading }: { session: WindowSession; isLoadin
   const sendAndFollow = useCallback<typeof send>(
     (...message) => {
       const sent = send(...message);
-      requestAnimationFrame(() => scroller.current?.scrollTo({ top: 0, behavior: 'smooth' }));
+      // At once: what arrives while it glides there would keep it from the end.
+      requestAnimationFrame(() => scroller.current?.scrollTo({ top: 0 }));
       return sent;
     },
     [send],
