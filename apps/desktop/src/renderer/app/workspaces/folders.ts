@@ -1,11 +1,6 @@
 import { slugifyName } from '@orvik/shared/utils/slug';
 import { bridge } from '../../ui/bridge.ts';
 
-/** The last segment of a path, which names what lies there. */
-export function getFolderName(path: string): string {
-  return path.split(/[\\/]/).at(-1) || path;
-}
-
 /** A folder of its own for a new workspace: in the one that the user chose, else where workspaces lie by default. */
 export async function findNewFolder(name: string, parent?: string): Promise<string> {
   const slug = slugifyName(name, 'workspace');

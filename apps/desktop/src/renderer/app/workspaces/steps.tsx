@@ -2,13 +2,13 @@ import type { WorkspaceInfo } from '@orvik/shared/protocol/areas/workspaces';
 import { messageOf } from '@orvik/shared/utils/errors';
 import { ArrowLeft, Cloud, FolderOpen, Sparkles } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
+import { useFolderPicker } from '../../chat/composer/use-folder-picker.tsx';
 import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { Button } from '../../ui/kit/Button.tsx';
 import { SecretField, TextField } from '../../ui/kit/Field.tsx';
+import { getPathName } from '../../ui/platform-path.ts';
 import { OptionCard, RadioCard } from './Cards.tsx';
-import { getFolderName } from './folders.ts';
-import { useFolderPicker } from './use-folder-picker.tsx';
 
 export interface ChoiceStepProps {
   onCreateNew: () => void;
@@ -89,9 +89,12 @@ export function OpenFolderStep({ onCreate, ...step }: OpenFolderStepProps) {
   const t = useT();
   const [path, setPath] = useState<string | null>(null);
   const [name, setName] = useState('');
-  const { browse, dialog } = useFolderPicker((chosen) => {
-    setPath(chosen);
-    setName(getFolderName(chosen));
+  const { browse, dialog } = useFolderPicker({
+    isForNewWorkspace: true,
+    onChoose(chosen) {
+      setPath(chosen);
+      setName(getPathName(chosen));
+    },
   });
   return (
     <FormStep
@@ -134,9 +137,12 @@ export function CreateStep({ onCreate, ...step }: CreateStepProps) {
   const [name, setName] = useState('');
   const [folder, setFolder] = useState<string | null>(null);
   const [isDefault, setDefault] = useState(true);
-  const { browse, dialog } = useFolderPicker((path) => {
-    setFolder(path);
-    setDefault(false);
+  const { browse, dialog } = useFolderPicker({
+    isForNewWorkspace: true,
+    onChoose(path) {
+      setFolder(path);
+      setDefault(false);
+    },
   });
   const chooseFolder = () => (folder ? setDefault(false) : void browse());
   return (

@@ -14,7 +14,7 @@ import { Select } from '../../ui/kit/Choice.tsx';
 import { PickerList } from '../../ui/kit/Picker.tsx';
 import { Popover } from '../../ui/kit/Popover.tsx';
 import { toast } from '../../ui/toast/toast.ts';
-import { focusComposer, hasTouchInput } from './focus-input.ts';
+import { returnToComposer } from './focus-input.ts';
 import { canToggleImages, getModelChoices, type ModelChoice } from './model-choice.ts';
 import { ProviderLogo } from './ProviderLogo.tsx';
 
@@ -55,11 +55,7 @@ export function ModelPicker(props: ModelPickerProps) {
       align="end"
       className="menu w-80"
       aria-label={t('common.model')}
-      onCloseAutoFocus={(event) => {
-        if (hasTouchInput || !sessionId) return;
-        event.preventDefault();
-        focusComposer(sessionId);
-      }}
+      onCloseAutoFocus={returnToComposer(sessionId)}
       trigger={
         <Chip
           className="model-chip"

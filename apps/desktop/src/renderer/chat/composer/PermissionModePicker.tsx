@@ -12,7 +12,7 @@ import { Chip } from '../../ui/kit/Button.tsx';
 import { PickerList } from '../../ui/kit/Picker.tsx';
 import { Popover } from '../../ui/kit/Popover.tsx';
 import { Sheet } from '../../ui/kit/Sheet.tsx';
-import { focusComposer, hasTouchInput } from './focus-input.ts';
+import { returnToComposer } from './focus-input.ts';
 
 export const MODE_ICONS: Readonly<Record<PermissionMode, ReactNode>> = {
   safe: <Compass />,
@@ -96,11 +96,7 @@ export function PermissionModePicker(props: PermissionModePickerProps) {
       onOpenChange={setOpen}
       className="menu w-88"
       aria-label={t('mode.permissionMode')}
-      onCloseAutoFocus={(event) => {
-        if (hasTouchInput || !sessionId) return;
-        event.preventDefault();
-        focusComposer(sessionId);
-      }}
+      onCloseAutoFocus={returnToComposer(sessionId)}
     >
       {list}
     </Popover>

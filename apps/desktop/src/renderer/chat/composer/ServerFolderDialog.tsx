@@ -20,6 +20,8 @@ export function ServerFolderDialog({ open, initialPath, onCancel, onChoose }: Se
   const t = useT();
   const [path, setPath] = useState(initialPath);
   const [listing, setListing] = useState<DirectoryListing>();
+  /** Which path the listing answers. */
+  const [listedPath, setListedPath] = useState<string>();
   const [error, setError] = useState('');
 
   useEffect(() => {
@@ -34,6 +36,7 @@ export function ServerFolderDialog({ open, initialPath, onCancel, onChoose }: Se
         (found) => {
           if (!isCurrent) return;
           setListing(found);
+          setListedPath(path);
           setError('');
         },
         (reason: unknown) => isCurrent && setError(messageOf(reason)),
@@ -55,7 +58,7 @@ export function ServerFolderDialog({ open, initialPath, onCancel, onChoose }: Se
           <Button onClick={onCancel}>{t('common.cancel')}</Button>
           <Button
             variant="primary"
-            disabled={!listing || error !== ''}
+            disabled={listedPath !== path || error !== ''}
             onClick={() => listing && onChoose(listing.currentPath)}
           >
             {t('fileDialog.choose')}

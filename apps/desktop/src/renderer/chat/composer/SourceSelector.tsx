@@ -5,7 +5,7 @@ import { SourceIcon } from '../../ui/icons/EntityIcon.tsx';
 import { Chip } from '../../ui/kit/Button.tsx';
 import { PickerList } from '../../ui/kit/Picker.tsx';
 import { Popover } from '../../ui/kit/Popover.tsx';
-import { focusComposer, hasTouchInput } from './focus-input.ts';
+import { returnToComposer } from './focus-input.ts';
 
 const MAX_ICONS = 3;
 
@@ -44,11 +44,7 @@ export function SourceSelector(props: SourceSelectorProps) {
       side="top"
       className="menu w-72"
       aria-label={t('chat.sourcesTooltip')}
-      onCloseAutoFocus={(event) => {
-        if (hasTouchInput || !sessionId) return;
-        event.preventDefault();
-        focusComposer(sessionId);
-      }}
+      onCloseAutoFocus={returnToComposer(sessionId)}
       trigger={
         <Chip
           className="source-chip"

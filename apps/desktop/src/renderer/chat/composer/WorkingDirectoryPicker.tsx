@@ -5,9 +5,8 @@ import { type PickerGroup, PickerList } from '../../ui/kit/Picker.tsx';
 import { Popover } from '../../ui/kit/Popover.tsx';
 import { Sheet } from '../../ui/kit/Sheet.tsx';
 import { Tooltip } from '../../ui/kit/Tooltip.tsx';
-import { focusComposer, hasTouchInput } from './focus-input.ts';
-import { getPathName } from './mentions.ts';
-import { ServerFolderDialog } from './ServerFolderDialog.tsx';
+import { getPathName } from '../../ui/platform-path.ts';
+import { returnToComposer } from './focus-input.ts';
 import { shortenPath, type WorkingDirectory } from './use-working-directory.ts';
 
 /** Recent folders from which on a search field helps. */
@@ -29,7 +28,7 @@ export interface WorkingDirectoryPickerProps {
 export function WorkingDirectoryPicker(props: WorkingDirectoryPickerProps) {
   const { directory, workingDirectory, sessionId, open, onOpenChange, isCompact } = props;
   const t = useT();
-  const { name, shortPath, branch, recentFolders, homeDir, serverBrowser } = directory;
+  const { name, shortPath, branch, recentFolders, homeDir } = directory;
 
   const select = (id: string) => {
     onOpenChange(false);
@@ -78,14 +77,6 @@ export function WorkingDirectoryPicker(props: WorkingDirectoryPickerProps) {
       emptyText={t('chat.noFoldersFound')}
     />
   );
-  const browser = (
-    <ServerFolderDialog
-      open={serverBrowser.isOpen}
-      initialPath={workingDirectory || homeDir}
-      onCancel={serverBrowser.cancel}
-      onChoose={serverBrowser.confirm}
-    />
-  );
 
   if (isCompact) {
     return (
@@ -93,7 +84,7 @@ export function WorkingDirectoryPicker(props: WorkingDirectoryPickerProps) {
         <Sheet open={open} onOpenChange={onOpenChange} title={t('chat.workingDirectory')}>
           {list}
         </Sheet>
-        {browser}
+        {directory.dialog}
       </>
     );
   }
@@ -105,11 +96,7 @@ export function WorkingDirectoryPicker(props: WorkingDirectoryPickerProps) {
         side="top"
         className="menu w-80"
         aria-label={t('chat.workingDirectory')}
-        onCloseAutoFocus={(event) => {
-          if (hasTouchInput) return;
-          event.preventDefault();
-          focusComposer(sessionId);
-        }}
+        onCloseAutoFocus={returnToComposer(sessionId)}
         trigger={
           <Chip className="folder-chip">
             <Folder />
@@ -135,7 +122,7 @@ export function WorkingDirectoryPicker(props: WorkingDirectoryPickerProps) {
       >
         {list}
       </Popover>
-      {browser}
+      {directory.dialog}
     </>
   );
 }

@@ -208,3 +208,13 @@ test('Shift+Tab goes through the modes; Escape ends an answer when it is pressed
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Send message' }).waitFor();
 });
+
+test('a folder to work in is chosen on the machine where the agent works', async () => {
+  const { page } = window;
+  await page.evaluate('desktopAPI.getTransportConnectionState = async () => ({ mode: "remote" })');
+  await page.getByRole('button', { name: 'work', exact: true }).click();
+  await page.getByRole('option', { name: 'Choose Folder...' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'a b' }).click();
+  await page.getByRole('button', { name: 'Choose', exact: true }).click();
+  await page.getByRole('button', { name: 'a b' }).waitFor();
+});

@@ -31,3 +31,12 @@ export function useFocusRequests(sessionId: string | undefined, focus: () => voi
 
 /** Keyboards on the screen would come up with every focus that the user did not ask for. */
 export const hasTouchInput = matchMedia('(pointer: coarse)').matches;
+
+/** The `onCloseAutoFocus` of what opens from a composer's buttons: the user goes on with the message. */
+export function returnToComposer(sessionId: string | undefined): (event: Event) => void {
+  return (event) => {
+    if (hasTouchInput || !sessionId) return;
+    event.preventDefault();
+    focusComposer(sessionId);
+  };
+}

@@ -4,6 +4,7 @@ import type { LoadedSource } from '@orvik/shared/ports/sources';
 import type { ContentBadge } from '@orvik/shared/protocol/messages';
 import { resolveSkillIcon, resolveSourceIcon } from '../../ui/icons/icon-cache.ts';
 import type { IconValue } from '../../ui/icons/icon-value.ts';
+import { getPathName } from '../../ui/platform-path.ts';
 
 /** Names a skill that lies outside the workspace. */
 const GLOBAL_SKILL_PREFIX = 'quenlow-bundled';
@@ -28,10 +29,6 @@ export function getMentionLabel({ type, id }: MentionToken, { skills, sources }:
   if (type === 'skill') return skills.find(({ slug }) => slug === id)?.metadata.name || id;
   if (type === 'source') return sources.find(({ config }) => config.slug === id)?.config.name || id;
   return getPathName(id);
-}
-
-export function getPathName(path: string): string {
-  return path.split(/[\\/]/).at(-1) || path;
 }
 
 /** Mentions as the transcript shows them. Icons that are still loading are waited for; one that fails is left out. */

@@ -7,7 +7,7 @@ import { LabelColorDot } from '../../app/labels/LabelColorDot.tsx';
 import { StatusIcon } from '../../app/labels/StatusIcon.tsx';
 import { getStatusDisplayName } from '../../app/labels/status-name.ts';
 import { useT } from '../../ui/i18n.ts';
-import { getPathName } from './mentions.ts';
+import { getPathName } from '../../ui/platform-path.ts';
 import { filterSections, filterStatesByQuery, type MenuEntry, type MenuSection } from './menu-search.ts';
 import { MODE_ICONS } from './PermissionModePicker.tsx';
 import { shortenPath, type WorkingDirectory } from './use-working-directory.ts';

@@ -1,10 +1,8 @@
-import { useEffect, useMemo, useState } from 'react';
-import { useAppShell } from '../../app/session/shell-context.ts';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
-import { t } from '../../ui/i18n.ts';
-import { toast } from '../../ui/toast/toast.ts';
-import { getPathName } from './mentions.ts';
+import { getPathName } from '../../ui/platform-path.ts';
 import { useRecentFolders } from './recent-folders.ts';
+import { useFolderPicker } from './use-folder-picker.tsx';
 
 export interface WorkingDirectory {
   /** Empty while the agent works in the session's own folder. */
@@ -19,10 +17,9 @@ export interface WorkingDirectory {
   choose(path: string): void;
   reset(): void;
   forget(path: string): void;
-  /** Opens the system's dialog, or that for the folders of another machine. */
   browse(): Promise<void>;
-  /** The dialog for the folders of another machine. */
-  serverBrowser: { isOpen: boolean; cancel(): void; confirm(path: string): void };
+  /** To be rendered for `browse`. */
+  dialog: ReactNode;
 }
 
 export interface WorkingDirectoryOptions {
@@ -35,9 +32,7 @@ export interface WorkingDirectoryOptions {
 /** Where the agent of a session works, and where else it could. */
 export function useWorkingDirectory(options: WorkingDirectoryOptions): WorkingDirectory {
   const { workingDirectory, onWorkingDirectoryChange, sessionFolderPath, workspaceId } = options;
-  const isRemote = Boolean(useAppShell()?.workspaces.find(({ id }) => id === workspaceId)?.remoteServer);
   const recent = useRecentFolders(workspaceId);
-  const [isBrowsing, setBrowsing] = useState(false);
   const [homeDir, setHomeDir] = useState('');
   const [branch, setBranch] = useState<string | null>(null);
   const isSet = Boolean(workingDirectory) && workingDirectory !== sessionFolderPath;
@@ -76,27 +71,7 @@ export function useWorkingDirectory(options: WorkingDirectoryOptions): WorkingDi
     choose,
     reset: () => sessionFolderPath && onWorkingDirectoryChange(sessionFolderPath),
     forget: recent.remove,
-    async browse() {
-      if (isRemote) {
-        setBrowsing(true);
-        return;
-      }
-      try {
-        const path = await bridge().openFolderDialog();
-        if (path) choose(path);
-      } catch (error) {
-        console.error('[Composer] Failed to open the folder dialog:', error);
-        toast.error(t('toast.failedToOpenFolderPicker'));
-      }
-    },
-    serverBrowser: {
-      isOpen: isBrowsing,
-      cancel: () => setBrowsing(false),
-      confirm(path) {
-        setBrowsing(false);
-        choose(path);
-      },
-    },
+    ...useFolderPicker({ onChoose: choose, initialPath: workingDirectory || homeDir }),
   };
 }
 

@@ -8,8 +8,8 @@ import type { WorkspaceSettings } from '@orvik/shared/protocol/areas/workspaces'
 import { Building2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useAppShell } from '../../app/session/shell-context.ts';
-import { useFolderPicker } from '../../app/workspaces/use-folder-picker.tsx';
 import { MODE_ICONS } from '../../chat/composer/PermissionModePicker.tsx';
+import { useFolderPicker } from '../../chat/composer/use-folder-picker.tsx';
 import { usePlatformActions } from '../../markdown/platform-actions.ts';
 import { bridge } from '../../ui/bridge.ts';
 import { useHotkeys } from '../../ui/hotkeys/HotkeyProvider.tsx';
@@ -155,7 +155,9 @@ function Defaults({ settings, save }: PartProps) {
     workingDirectory: t('chat.workingDirectory'),
     localMcpEnabled: t('settings.workspace.localMcp'),
   };
-  const folders = useFolderPicker((path) => void save('workingDirectory', path, names.workingDirectory));
+  const folders = useFolderPicker({
+    onChoose: (path) => void save('workingDirectory', path, names.workingDirectory),
+  });
   const { permissionMode = 'safe', cyclablePermissionModes = DEFAULT_PERMISSION_MODES, workingDirectory } = settings;
   const modes = availablePermissionModes(false, permissionMode);
   const toggleMode = (mode: PermissionMode, isChosen: boolean) => {
