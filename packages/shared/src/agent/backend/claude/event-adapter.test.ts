@@ -120,6 +120,18 @@ test('a turn gives its text once per model message and each tool call with its r
   ]);
 });
 
+test('text of an answer that broke off goes when the answer is sent again', async () => {
+  const broken = { text: ['Hel', 'p'], delayMs: 100 };
+  const [events = []] = await runTurns(['hi'], [{ cut: [broken] }, { reply: [{ text: 'Hello' }] }]);
+  const turnId = events.flatMap((event) => (event.type === 'text_delta' ? event.turnId : []))[0];
+  const texts = withoutUsage(events).filter(({ type }) => type.startsWith('text'));
+  expect(texts.slice(-3)).toEqual([
+    { type: 'text_discard', turnId },
+    { type: 'text_delta', text: 'Hello', turnId: expect.not.stringMatching(`^${turnId}$`) },
+    expect.objectContaining({ type: 'text_complete', text: 'Hello', isIntermediate: false }),
+  ]);
+});
+
 test('only the calls of a sub-agent stand under it, and work that was waited for is not reported as background work', async () => {
   const main: ModelStep[] = [
     {

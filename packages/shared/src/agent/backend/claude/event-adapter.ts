@@ -51,6 +51,8 @@ interface TurnState {
   emittedToolStarts: Set<string>;
   /** Text that waits to be known as an answer or as the words before a tool call. */
   pendingText: { messageId: string; text: string } | undefined;
+  /** The message of which text has come, but not the end. */
+  streamedMessageId: string | undefined;
   lastInput: InputUsage | undefined;
   manualCompaction: 'none' | 'requested' | 'done';
   authenticationFailed: boolean;
@@ -199,20 +201,31 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     const parentToolUseId = parent_tool_use_id || undefined;
     switch (event.type) {
       case 'message_start':
-        if (!parentToolUseId && event.message.id) this.currentTurnId = event.message.id;
-        return [];
+        return parentToolUseId || !event.message.id ? [] : this.#startMessage(event.message.id);
       case 'message_delta': {
+        if (!parentToolUseId) this.#turn.streamedMessageId = undefined;
         const completed = parentToolUseId ? undefined : this.#completeText(event.delta.stop_reason === 'tool_use');
         return completed ? [completed] : [];
       }
       case 'content_block_delta':
         if (event.delta.type !== 'text_delta') return [];
+        if (!parentToolUseId) this.#turn.streamedMessageId = this.currentTurnId ?? undefined;
         return [{ type: 'text_delta', text: event.delta.text, turnId: this.#turnId, parentToolUseId }];
       case 'content_block_start':
         return event.content_block.type === 'tool_use' ? this.#startTools([event.content_block], parentToolUseId) : [];
       default:
         return [];
     }
+  }
+
+  /** A message whose stream broke off is sent again from its beginning, under another id. */
+  #startMessage(id: string): AgentEvent[] {
+    const { streamedMessageId: broken } = this.#turn;
+    this.currentTurnId = id;
+    if (!broken) return [];
+    this.#turn.streamedMessageId = undefined;
+    this.#turn.pendingText = undefined;
+    return [{ type: 'text_discard', turnId: broken }];
   }
 
   #adaptUser(message: SDKUserMessage): AgentEvent[] {
@@ -446,6 +459,7 @@ function newTurn(): TurnState {
     toolIndex: new ToolIndex(),
     emittedToolStarts: new Set(),
     pendingText: undefined,
+    streamedMessageId: undefined,
     lastInput: undefined,
     manualCompaction: 'none',
     authenticationFailed: false,
