@@ -10,16 +10,13 @@ import { NavigationContext } from '../../app/navigation/context.ts';
 import { bridge } from '../../ui/bridge.ts';
 import { t, tOr, useT } from '../../ui/i18n.ts';
 import { Chip, IconButton } from '../../ui/kit/Button.tsx';
-import { Select } from '../../ui/kit/Choice.tsx';
+import { type Option, Select } from '../../ui/kit/Choice.tsx';
 import { PickerList } from '../../ui/kit/Picker.tsx';
 import { Popover } from '../../ui/kit/Popover.tsx';
 import { toast } from '../../ui/toast/toast.ts';
 import { returnToComposer } from './focus-input.ts';
-import { canToggleImages, getModelChoices, type ModelChoice } from './model-choice.ts';
+import { canToggleImages, getModelChoices, MANY_MODELS, type ModelChoice } from './model-choice.ts';
 import { ProviderLogo } from './ProviderLogo.tsx';
-
-/** Models from which on a search field helps. */
-const MANY_MODELS = 8;
 
 export interface ModelPickerProps {
   current: ModelChoice | undefined;
@@ -124,14 +121,18 @@ function ThinkingSelect({ current, thinkingLevel, onThinkingLevelChange }: Model
         disabled={isUnavailable}
         value={isUnavailable ? 'off' : thinkingLevel === 'off' && thinkingAlwaysOn ? 'low' : thinkingLevel}
         onValueChange={onThinkingLevelChange}
-        options={(isUnavailable ? THINKING_LEVEL_IDS : levels).map((level) => ({
-          value: level,
-          label: t(`thinking.${level}`),
-          description: t(`thinking.${level}Desc`),
-        }))}
+        options={getThinkingOptions(isUnavailable ? THINKING_LEVEL_IDS : levels)}
       />
     </>
   );
+}
+
+export function getThinkingOptions(levels: readonly ThinkingLevel[] = THINKING_LEVEL_IDS): Option<ThinkingLevel>[] {
+  return levels.map((level) => ({
+    value: level,
+    label: t(`thinking.${level}`),
+    description: t(`thinking.${level}Desc`),
+  }));
 }
 
 function toChoiceId({ connection, modelId }: ModelChoice): string {

@@ -9,6 +9,9 @@ import {
 import { getModelById, getModelDisplayName, type ModelDefinition } from '@orvik/shared/config/models';
 import type { WindowSession } from '../../app/session/types.ts';
 
+/** Models from which on a search field helps. */
+export const MANY_MODELS = 8;
+
 /** A model that a session can use, through one connection. */
 export interface ModelChoice {
   connection: LlmConnectionWithStatus;

@@ -1,5 +1,7 @@
 import type { LlmConnectionWithStatus } from '@orvik/shared/config/llm-connections';
-import { THINKING_LEVEL_IDS, type ThinkingLevel } from '@orvik/shared/config/thinking-levels';
+import type { ThinkingLevel } from '@orvik/shared/config/thinking-levels';
+import { getThinkingOptions } from '../../chat/composer/ModelPicker.tsx';
+import { MANY_MODELS } from '../../chat/composer/model-choice.ts';
 import { ProviderLogo } from '../../chat/composer/ProviderLogo.tsx';
 import { bridge } from '../../ui/bridge.ts';
 import { tOr, useT } from '../../ui/i18n.ts';
@@ -15,9 +17,6 @@ const THINKING: Setting<ThinkingLevel> = {
   load: () => bridge().getDefaultThinkingLevel(),
   save: (level) => bridge().setDefaultThinkingLevel(level),
 };
-
-/** Models from which on a search field helps. */
-const MANY_MODELS = 8;
 
 /** What chats begin with where their workspace says nothing else. */
 export function ChatDefaults({ connections }: { connections: readonly LlmConnectionWithStatus[] }) {
@@ -36,7 +35,7 @@ export function ChatDefaults({ connections }: { connections: readonly LlmConnect
           description={t('settings.ai.connectionDesc')}
           value={current?.slug}
           onValueChange={(slug) => save(names.connection, expectSuccess(bridge().setDefaultLlmConnection(slug)))}
-          options={useConnectionOptions(connections)}
+          options={getConnectionOptions(connections)}
         />
         <SettingsSelectRow
           label={names.model}
@@ -50,27 +49,18 @@ export function ChatDefaults({ connections }: { connections: readonly LlmConnect
           description={t('settings.ai.thinkingDesc')}
           value={thinking}
           onValueChange={setThinking}
-          options={useThinkingOptions()}
+          options={getThinkingOptions()}
         />
       </SettingsCard>
     </SettingsSection>
   );
 }
 
-export function useConnectionOptions(connections: readonly LlmConnectionWithStatus[]): Option[] {
+export function getConnectionOptions(connections: readonly LlmConnectionWithStatus[]): Option[] {
   return connections.map((connection) => ({
     value: connection.slug,
     label: connection.name,
     icon: <ProviderLogo connection={connection} />,
-  }));
-}
-
-export function useThinkingOptions(): Option<ThinkingLevel>[] {
-  const t = useT();
-  return THINKING_LEVEL_IDS.map((level) => ({
-    value: level,
-    label: t(`thinking.${level}`),
-    description: t(`thinking.${level}Desc`),
   }));
 }
 
@@ -84,5 +74,5 @@ export function getModelChoice(connection: LlmConnectionWithStatus | undefined):
     label,
     description: descriptionKey ? tOr(descriptionKey, description) : description,
   }));
-  return { options, searchable: options.length > MANY_MODELS };
+  return { options, searchable: options.length >= MANY_MODELS };
 }

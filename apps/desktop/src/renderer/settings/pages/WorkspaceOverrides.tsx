@@ -1,16 +1,15 @@
 import type { LlmConnectionWithStatus } from '@orvik/shared/config/llm-connections';
 import { getModelDisplayName } from '@orvik/shared/config/models';
 import type { Workspace } from '@orvik/shared/config/stored-config';
-import type { WorkspaceSettings } from '@orvik/shared/protocol/areas/workspaces';
 import { ChevronDown } from 'lucide-react';
-import { useEffect, useId, useState } from 'react';
-import { bridge } from '../../ui/bridge.ts';
+import { useId, useState } from 'react';
+import { getThinkingOptions } from '../../chat/composer/ModelPicker.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { modelOptionsForConnection } from '../connections/model-options.ts';
 import { SettingsCard, SettingsSection } from '../primitives/SettingsSection.tsx';
 import { SettingsSelectRow } from '../primitives/SettingsSelectRow.tsx';
-import { reportFailedSave } from '../use-setting.ts';
-import { getModelChoice, useConnectionOptions, useThinkingOptions } from './ChatDefaults.tsx';
+import { useWorkspaceSettings } from '../use-workspace-settings.ts';
+import { getConnectionOptions, getModelChoice } from './ChatDefaults.tsx';
 
 export interface WorkspaceOverridesProps {
   workspaces: readonly Workspace[];
@@ -33,8 +32,6 @@ export function WorkspaceOverrides({ workspaces, connections }: WorkspaceOverrid
   );
 }
 
-type Overrides = Pick<WorkspaceSettings, 'defaultLlmConnection' | 'model' | 'thinkingLevel'>;
-
 /** Chosen to take an override away; no connection, model or level is called so. */
 const INHERIT = ':inherit';
 
@@ -45,21 +42,8 @@ function WorkspaceRow({
   const t = useT();
   const panelId = useId();
   const [isOpen, setOpen] = useState(false);
-  const [overrides, setOverrides] = useState<Overrides>({});
-  useEffect(() => {
-    let isCurrent = true;
-    bridge()
-      .getWorkspaceSettings(workspace.id)
-      .then(
-        (settings) => isCurrent && settings && setOverrides(settings),
-        (error) => console.error('[Settings] Failed to load the settings of a workspace:', error),
-      );
-    return () => {
-      isCurrent = false;
-    };
-  }, [workspace.id]);
-
-  const { defaultLlmConnection, model, thinkingLevel } = overrides;
+  const [settings, saveSetting] = useWorkspaceSettings(workspace.id);
+  const { defaultLlmConnection, model, thinkingLevel } = settings ?? {};
   const connection =
     connections.find(({ slug }) => slug === defaultLlmConnection) ?? connections.find(({ isDefault }) => isDefault);
   const names = {
@@ -67,16 +51,8 @@ function WorkspaceRow({
     model: t('settings.ai.workspaceModelOverride'),
     thinkingLevel: t('settings.ai.workspaceThinkingOverride'),
   };
-  const save = async (key: keyof Overrides, choice: string) => {
-    const value = choice === INHERIT ? null : choice;
-    setOverrides((before) => ({ ...before, [key]: value ?? undefined }));
-    try {
-      await bridge().updateWorkspaceSetting(workspace.id, key, value);
-    } catch (error) {
-      setOverrides((before) => ({ ...before, [key]: overrides[key] }));
-      reportFailedSave(names[key], error);
-    }
-  };
+  const save = (key: keyof typeof names, choice: string) =>
+    saveSetting(key, choice === INHERIT ? null : choice, names[key]);
   const chooseConnection = async (slug: string) => {
     const next = connections.find((each) => (slug === INHERIT ? each.isDefault : each.slug === slug));
     const isOffered = modelOptionsForConnection(next).some(({ value }) => value === model);
@@ -85,8 +61,6 @@ function WorkspaceRow({
     if (model && !isOffered) await save('model', INHERIT);
   };
 
-  const connectionOptions = useConnectionOptions(connections);
-  const thinkingOptions = useThinkingOptions();
   const inherit = { value: INHERIT, label: t('settings.ai.inheritFromApp') };
   const modelChoice = getModelChoice(connection);
   const summary = [
@@ -118,7 +92,7 @@ function WorkspaceRow({
             label={t('settings.ai.connection')}
             value={defaultLlmConnection ?? INHERIT}
             onValueChange={(slug) => void chooseConnection(slug)}
-            options={[inherit, ...connectionOptions]}
+            options={[inherit, ...getConnectionOptions(connections)]}
           />
           <SettingsSelectRow
             label={t('settings.ai.model')}
@@ -131,7 +105,7 @@ function WorkspaceRow({
             label={t('settings.ai.thinking')}
             value={thinkingLevel ?? INHERIT}
             onValueChange={(level) => void save('thinkingLevel', level)}
-            options={[inherit, ...thinkingOptions]}
+            options={[inherit, ...getThinkingOptions()]}
           />
         </div>
       )}

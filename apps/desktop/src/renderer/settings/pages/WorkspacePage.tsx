@@ -6,7 +6,7 @@ import {
 import type { Workspace } from '@orvik/shared/config/stored-config';
 import type { WorkspaceSettings } from '@orvik/shared/protocol/areas/workspaces';
 import { Building2 } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useAppShell } from '../../app/session/shell-context.ts';
 import { MODE_ICONS } from '../../chat/composer/PermissionModePicker.tsx';
 import { useFolderPicker } from '../../chat/composer/use-folder-picker.tsx';
@@ -23,43 +23,14 @@ import { SettingsRow, SettingsToggleRow } from '../primitives/SettingsRow.tsx';
 import { SettingsCard, SettingsSection } from '../primitives/SettingsSection.tsx';
 import { SettingsSelectRow } from '../primitives/SettingsSelectRow.tsx';
 import { reportFailedSave } from '../use-setting.ts';
-
-type SaveSetting = <Key extends keyof WorkspaceSettings>(
-  key: Key,
-  value: WorkspaceSettings[Key] | null,
-  name: string,
-) => Promise<void>;
+import { type SaveWorkspaceSetting, useWorkspaceSettings } from '../use-workspace-settings.ts';
 
 /** The open workspace: how it is called, and what its chats begin with. */
 export function WorkspacePage() {
   const shell = useAppShell();
   const workspace = shell?.workspaces.find(({ id }) => id === shell.activeWorkspaceId);
-  const [settings, setSettings] = useState<WorkspaceSettings | null>(null);
-  const workspaceId = workspace?.id;
-  useEffect(() => {
-    if (!workspaceId) return;
-    let isCurrent = true;
-    bridge()
-      .getWorkspaceSettings(workspaceId)
-      .then(
-        (loaded) => isCurrent && setSettings(loaded),
-        (error) => console.error('[Settings] Failed to load the settings of the workspace:', error),
-      );
-    return () => {
-      isCurrent = false;
-    };
-  }, [workspaceId]);
+  const [settings, save] = useWorkspaceSettings(workspace?.id);
   if (!workspace || !settings) return null;
-
-  const save: SaveSetting = async (key, value, name) => {
-    setSettings((now) => now && { ...now, [key]: value ?? undefined });
-    try {
-      await bridge().updateWorkspaceSetting(workspace.id, key, value);
-    } catch (error) {
-      setSettings((now) => now && { ...now, [key]: settings[key] });
-      reportFailedSave(name, error);
-    }
-  };
   return (
     <>
       <Identity workspace={workspace} settings={settings} save={save} />
@@ -70,7 +41,7 @@ export function WorkspacePage() {
 
 interface PartProps {
   settings: WorkspaceSettings;
-  save: SaveSetting;
+  save: SaveWorkspaceSetting;
 }
 
 function Identity({ workspace, settings, save }: PartProps & { workspace: Workspace }) {
