@@ -1,7 +1,13 @@
-import { isLanguageCode, type LanguageCode } from '@orvik/shared/i18n/languages';
+import { isLanguageCode, LANGUAGES, type LanguageCode, SUPPORTED_LANGUAGE_CODES } from '@orvik/shared/i18n/languages';
 import { setupI18n } from '@orvik/shared/i18n/setupI18n';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../ui/bridge.ts';
+
+/** Each under its own name. */
+export const LANGUAGE_OPTIONS = SUPPORTED_LANGUAGE_CODES.map((code) => ({
+  value: code,
+  label: LANGUAGES[code].nativeName,
+}));
 
 /** The language in force. */
 export function useLanguage(): LanguageCode {

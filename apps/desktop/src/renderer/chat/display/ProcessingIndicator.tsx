@@ -1,6 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { formatSeconds } from '../../markdown/overlays/Spinner.tsx';
+import { useElapsed } from '../../markdown/overlays/Spinner.tsx';
 import { useT } from '../../ui/i18n.ts';
 
 const PHRASES = [
@@ -96,15 +96,8 @@ function pickPhrase(last?: (typeof PHRASES)[number]): (typeof PHRASES)[number] {
   return others[Math.floor(Math.random() * others.length)] ?? 'working';
 }
 
-/** Whole seconds, from the first on. */
 export function Elapsed({ since }: { since: number | undefined }) {
-  const [shownAt] = useState(Date.now);
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, []);
-  const seconds = Math.floor((now - (since ?? shownAt)) / 1000);
+  const elapsed = useElapsed(since);
   // Screen readers would read every second out.
-  return seconds >= 1 && <span aria-hidden="true">{formatSeconds(seconds)}</span>;
+  return elapsed && <span aria-hidden="true">{elapsed}</span>;
 }

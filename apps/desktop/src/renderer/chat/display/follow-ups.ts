@@ -1,6 +1,7 @@
 import type { Annotation } from '@orvik/shared/protocol/messages';
 import type { WindowMessage } from '../../app/session/types.ts';
 import { bridge } from '../../ui/bridge.ts';
+import { toRecord } from '../turns/values.ts';
 
 /** A note on part of an answer that goes with the next message. */
 export interface PendingFollowUp {
@@ -15,8 +16,8 @@ export interface PendingFollowUp {
 export function findPendingFollowUps(messages: readonly WindowMessage[]): PendingFollowUp[] {
   return messages.flatMap(({ id, serverId, annotations = [] }) =>
     annotations.flatMap((annotation): PendingFollowUp[] => {
-      const meta = toRecord(annotation.meta);
-      const { text, lastSentText } = toRecord(meta.followUp);
+      const meta = toRecord(annotation.meta) ?? {};
+      const { text, lastSentText } = toRecord(meta.followUp) ?? {};
       if (typeof text !== 'string' || !text.trim() || text === lastSentText) return [];
       return [
         { messageId: serverId ?? id, annotationId: annotation.id, quote: findQuote(annotation), note: text, meta },
@@ -26,7 +27,7 @@ export function findPendingFollowUps(messages: readonly WindowMessage[]): Pendin
 }
 
 function findQuote({ target }: Annotation): string {
-  const quote = target.selectors.map(toRecord).find(({ exact }) => typeof exact === 'string')?.exact;
+  const quote = target.selectors.map(toRecord).find((selector) => typeof selector?.exact === 'string')?.exact;
   return typeof quote === 'string' ? quote : '';
 }
 
@@ -84,8 +85,4 @@ export async function markFollowUpsSent(sessionId: string, items: readonly Pendi
   } catch (error) {
     console.error('[ChatDisplay] Failed to mark follow-up annotations as sent:', error);
   }
-}
-
-function toRecord(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null ? { ...value } : {};
 }

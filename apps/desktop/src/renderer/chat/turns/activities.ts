@@ -1,6 +1,7 @@
 import type { WindowMessage } from '../../app/session/types.ts';
 import { isAgentTool } from './tool-names.ts';
 import type { ActivityGroup, TaskOutputUsage, TurnActivity } from './types.ts';
+import { parseRecord, toNumber, toRecord } from './values.ts';
 
 /** `earlier` are the rows made so far: a call is one level below the one inside which it ran. */
 export function turnActivityFromToolMessage(
@@ -146,22 +147,4 @@ export function parseTaskOutputUsage({ content }: Pick<TurnActivity, 'content'>)
     outputTokens: toNumber(usage?.output_tokens),
   };
   return Object.values(figures).some((figure) => figure !== undefined) ? figures : undefined;
-}
-
-/** The object that a JSON text holds, if it does. */
-export function parseRecord(text: string | undefined): Record<string, unknown> | undefined {
-  if (!text?.trimStart().startsWith('{')) return undefined;
-  try {
-    return toRecord(JSON.parse(text));
-  } catch {
-    return undefined;
-  }
-}
-
-export function toRecord(value: unknown): Record<string, unknown> | undefined {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : undefined;
-}
-
-function toNumber(value: unknown): number | undefined {
-  return typeof value === 'number' ? value : undefined;
 }

@@ -1,6 +1,6 @@
-import { parseRecord, toRecord } from './activities.ts';
 import { extractFileChanges, type FileChange } from './file-changes.ts';
 import type { TurnActivity } from './types.ts';
+import { parseRecord, toRecord, toText } from './values.ts';
 
 /** What one view of a call shows. */
 export type ActivitySectionData =
@@ -229,8 +229,4 @@ export function formatDecisionResult(value: unknown): string {
 
 function formatNumber(value: unknown): string {
   return typeof value === 'number' ? String(Number(value.toFixed(2))) : '—';
-}
-
-function toText(value: unknown): string {
-  return typeof value === 'string' ? value : value === undefined || value === null ? '' : String(value);
 }

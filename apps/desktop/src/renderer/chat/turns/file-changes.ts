@@ -1,7 +1,7 @@
 import { diffLines } from 'diff';
 import { getDiffStats } from '../../markdown/blocks/patch.ts';
-import { toRecord } from './activities.ts';
 import type { TurnActivity } from './types.ts';
+import { toRecord, toText } from './values.ts';
 
 /** Added and removed lines. */
 export interface ChangeCounts {
@@ -78,8 +78,4 @@ export function extractFileChanges(
 
 function toRecords(values: readonly unknown[]): Record<string, unknown>[] {
   return values.map((value) => toRecord(value) ?? {});
-}
-
-function toText(value: unknown): string {
-  return typeof value === 'string' ? value : value === undefined || value === null ? '' : String(value);
 }

@@ -1,6 +1,7 @@
 import type { WindowMessage, WindowSession } from '../../app/session/types.ts';
-import { toRecord, turnActivityFromToolMessage } from './activities.ts';
+import { turnActivityFromToolMessage } from './activities.ts';
 import type { AssistantTurn, MessageEntry, TodoItem, TranscriptEntry, TurnActivity } from './types.ts';
+import { toRecord } from './values.ts';
 
 type Transcript = Pick<WindowSession, 'messages' | 'isProcessing'>;
 

@@ -46,6 +46,12 @@ export function LoadingIndicator(props: LoadingIndicatorProps) {
 }
 
 function Elapsed({ since }: { since: number | undefined }) {
+  const elapsed = useElapsed(since);
+  return elapsed && <span className="text-tertiary tabular-nums">({elapsed})</span>;
+}
+
+/** How long it has been since a time, or since the component first showed. Null in the first second. */
+export function useElapsed(since: number | undefined): string | null {
   const [shownAt] = useState(Date.now);
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
@@ -53,10 +59,10 @@ function Elapsed({ since }: { since: number | undefined }) {
     return () => clearInterval(timer);
   }, []);
   const seconds = Math.floor((now - (since ?? shownAt)) / 1000);
-  return seconds >= 1 && <span className="text-tertiary tabular-nums">({formatSeconds(seconds)})</span>;
+  return seconds >= 1 ? formatSeconds(seconds) : null;
 }
 
 /** "42s", from a minute on "1:05". */
-export function formatSeconds(seconds: number): string {
+function formatSeconds(seconds: number): string {
   return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }

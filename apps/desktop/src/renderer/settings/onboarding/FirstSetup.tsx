@@ -1,4 +1,3 @@
-import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@orvik/shared/i18n/languages';
 import { useEffect, useState } from 'react';
 import { useWindowCloseHandler } from '../../app/shell/use-window-close-handler.ts';
 import { bridge } from '../../ui/bridge.ts';
@@ -6,7 +5,7 @@ import { useT } from '../../ui/i18n.ts';
 import { toast } from '../../ui/toast/toast.ts';
 import type { ConnectionSetup, OnboardingStep } from '../connections/connection-setup.ts';
 import { useLlmConnectionSetup } from '../connections/use-llm-connection-setup.ts';
-import { changeLanguage, useLanguage } from '../language.ts';
+import { changeLanguage, LANGUAGE_OPTIONS, useLanguage } from '../language.ts';
 import { SettingsSelect } from '../primitives/SettingsSelectRow.tsx';
 import { OnboardingWizard } from './OnboardingWizard.tsx';
 import { getWizardHandlers, METHODS } from './wizard-handlers.ts';
@@ -82,7 +81,7 @@ function LanguageChoice() {
         menuWidth={160}
         value={useLanguage()}
         onValueChange={(language) => void changeLanguage(language)}
-        options={SUPPORTED_LANGUAGE_CODES.map((code) => ({ value: code, label: LANGUAGES[code].nativeName }))}
+        options={LANGUAGE_OPTIONS}
       />
     </div>
   );

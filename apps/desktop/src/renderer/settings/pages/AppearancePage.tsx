@@ -1,5 +1,4 @@
 import type { PresetTheme } from '@orvik/shared/config/theme';
-import { LANGUAGES, SUPPORTED_LANGUAGE_CODES } from '@orvik/shared/i18n/languages';
 import { Monitor, Moon, Sun } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { useServerValue } from '../../app/root/use-server-value.ts';
@@ -8,7 +7,7 @@ import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { useInterfaceChoice } from '../../ui/theme/interface-choice.ts';
 import { useTheme } from '../../ui/theme/ThemeProvider.tsx';
-import { changeLanguage, useLanguage } from '../language.ts';
+import { changeLanguage, LANGUAGE_OPTIONS, useLanguage } from '../language.ts';
 import { SettingsRow, SettingsToggleRow } from '../primitives/SettingsRow.tsx';
 import { SettingsCard, SettingsSection } from '../primitives/SettingsSection.tsx';
 import { SettingsSegmentedControl } from '../primitives/SettingsSegmentedControl.tsx';
@@ -124,7 +123,7 @@ function LanguageRow() {
       menuWidth={160}
       value={useLanguage()}
       onValueChange={(language) => void changeLanguage(language)}
-      options={SUPPORTED_LANGUAGE_CODES.map((code) => ({ value: code, label: LANGUAGES[code].nativeName }))}
+      options={LANGUAGE_OPTIONS}
     />
   );
 }
