@@ -11,6 +11,8 @@ export interface ListNavigationOptions {
   /** The item whose details show. */
   openId: string | null;
   onOpen: (id: string) => void;
+  /** Called besides for Enter, with which one goes on to the item itself. */
+  onEnter?: ((id: string) => void) | undefined;
   /** The list's element: around all rows. */
   listRef: RefObject<HTMLElement | null>;
 }
@@ -30,7 +32,7 @@ export interface RowProps {
  * Makes a list of rows work like the file lists people know: the arrow keys open one after the other, with Shift they
  * select a range; Control or Command adds single rows.
  */
-export function useListNavigation({ ids, selection, openId, onOpen, listRef }: ListNavigationOptions) {
+export function useListNavigation({ ids, selection, openId, onOpen, onEnter, listRef }: ListNavigationOptions) {
   const state = selection.useSelection();
   const { selected, isMultiSelectActive } = state;
   // What opens a session elsewhere, such as a link, chooses it here too.
@@ -71,7 +73,9 @@ export function useListNavigation({ ids, selection, openId, onOpen, listRef }: L
     onClick(event: MouseEvent) {
       // The mouse has acted when it was pressed: this is Enter, Space or a screen reader.
       const id = event.detail === 0 ? findItemId(event.target) : null;
-      if (id !== null) open(id);
+      if (id === null) return;
+      open(id);
+      onEnter?.(id);
     },
     onKeyDown(event: KeyboardEvent) {
       const id = isItemButton(event.target) ? findItemId(event.target) : null;

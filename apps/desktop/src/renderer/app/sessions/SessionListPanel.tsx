@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { focusComposer } from '../../chat/composer/focus-input.ts';
 import { useSearchInTranscripts } from '../../chat/display/transcript-search.ts';
 import { useFocusZone } from '../../ui/focus/FocusZoneProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
@@ -70,6 +71,7 @@ export function SessionListPanel(props: SessionListPanelProps) {
       startSessionSwitch(id);
       onOpenSession(id);
     },
+    onEnter: focusComposer,
     listRef: viewport,
   });
   const zone = useFocusZone<HTMLDivElement>('navigator', navigation.focusList);

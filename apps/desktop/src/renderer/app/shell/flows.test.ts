@@ -92,6 +92,9 @@ test('sessions keep their drafts while the user goes from one to the other', asy
   // The list has the focus: the arrow keys go through it.
   await page.keyboard.press('ArrowUp');
   await text('312 returns').waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => field().evaluate((element) => element === document.activeElement)).toBe(true);
+  await button('Returns report').focus();
   await page.keyboard.press('Shift+F10');
   await page.getByRole('menuitem', { name: 'Rename' }).waitFor();
   await page.keyboard.press('Control+r');

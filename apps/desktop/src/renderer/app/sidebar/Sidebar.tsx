@@ -42,7 +42,11 @@ export function Sidebar({ links, footerLinks = [], onNewSession, header }: Sideb
         >
           <Plus />
           <span className="truncate">{t('shortcuts.action.newChat')}</span>
-          {keys && <Keys keys={keys} />}
+          {keys && (
+            <span aria-hidden>
+              <Keys keys={keys} />
+            </span>
+          )}
         </button>
       </SidebarContextMenu>
       <NavList links={links} className="scroll" />
