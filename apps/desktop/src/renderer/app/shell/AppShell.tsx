@@ -1,6 +1,6 @@
 import { useAtom, useAtomValue, useSetAtom, useStore } from 'jotai';
 import { ArrowLeft } from 'lucide-react';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { getSettingsItems } from '../../../shared/menu-schema.ts';
 import { hasTouchInput } from '../../chat/composer/focus-input.ts';
 import { EmptySessionScreen } from '../../chat/display/EmptySessionScreen.tsx';
@@ -117,7 +117,8 @@ function WideLayout() {
     return () => void style.removeProperty('--toast-inset-left');
   }, [sidebarWidth]);
 
-  const reopen = !hasSidebar && <SidebarToggle />;
+  // The same element while a column is pulled wider: the list need not be drawn anew.
+  const reopen = useMemo(() => !hasSidebar && <SidebarToggle />, [hasSidebar]);
   return (
     <div
       className="window"

@@ -1,6 +1,6 @@
 import { useAtomValue, useSetAtom } from 'jotai';
 import { Plus } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { memo, type ReactNode, useState } from 'react';
 import { PanelHeader } from '../../chat/display/PanelHeader.tsx';
 import { SettingsSubpageList } from '../../settings/SettingsSubpageList.tsx';
 import { bridge } from '../../ui/bridge.ts';
@@ -22,7 +22,7 @@ import { SessionListPanel } from '../sessions/SessionListPanel.tsx';
 import { getFilterTitle } from './navigator-title.ts';
 
 /** The list beside the panels. */
-export function Navigator({ leadingAction }: { leadingAction?: ReactNode }) {
+export const Navigator = memo(function Navigator({ leadingAction }: { leadingAction?: ReactNode }) {
   const list = parseRoute(useAtomValue(listRouteAtom));
   switch (list.navigator) {
     case 'projects':
@@ -34,7 +34,7 @@ export function Navigator({ leadingAction }: { leadingAction?: ReactNode }) {
     default:
       return null;
   }
-}
+});
 
 function Sessions({ filter, leadingAction }: { filter: SessionFilter; leadingAction: ReactNode }) {
   // The title may be a text of the window's.

@@ -1,11 +1,12 @@
+import { memo } from 'react';
 import { ChatDisplay } from '../../chat/display/ChatDisplay.tsx';
 import { SettingsPage } from '../../settings/SettingsPage.tsx';
 import { parseRoute } from '../navigation/routes.ts';
 import { SessionMenuButton } from './SessionMenuButton.tsx';
 import { WhatsNew } from './WhatsNew.tsx';
 
-/** What a panel shows for its route. */
-export function PanelContent({ route }: { route: string }) {
+/** What a panel shows for its route. Columns change their width without drawing it anew. */
+export const PanelContent = memo(function PanelContent({ route }: { route: string }) {
   const state = parseRoute(route);
   switch (state.navigator) {
     case 'sessions':
@@ -23,4 +24,4 @@ export function PanelContent({ route }: { route: string }) {
     default:
       return null;
   }
-}
+});

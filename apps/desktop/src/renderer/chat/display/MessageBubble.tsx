@@ -1,6 +1,5 @@
 import type { StoredAttachment } from '@orvik/shared/protocol/messages';
 import { FileText } from 'lucide-react';
-import { memo } from 'react';
 import type { WindowMessage } from '../../app/session/types.ts';
 import { useT } from '../../ui/i18n.ts';
 import { Badge } from '../../ui/kit/Badge.tsx';
@@ -13,7 +12,7 @@ export interface MessageBubbleProps {
 }
 
 /** What the user has written. */
-export const MessageBubble = memo(function MessageBubble({ message, handlers }: MessageBubbleProps) {
+export function MessageBubble({ message, handlers }: MessageBubbleProps) {
   const t = useT();
   const { content, badges, attachments = [], isQueued } = message;
   return (
@@ -38,7 +37,7 @@ export const MessageBubble = memo(function MessageBubble({ message, handlers }: 
       {isQueued && <Badge>{t('chat.queuedBadge')}</Badge>}
     </div>
   );
-});
+}
 
 interface AttachmentProps {
   attachment: StoredAttachment;
