@@ -10,7 +10,7 @@ export interface InlineMenuProps {
   getPoint: () => { x: number; y: number };
 }
 
-const WIDTH = 320;
+const WIDTH = 440;
 const GAP = 6;
 const LINE_HEIGHT = 22;
 

@@ -94,7 +94,7 @@ export function PermissionModePicker(props: PermissionModePickerProps) {
       align="end"
       open={isOpen}
       onOpenChange={setOpen}
-      className="menu w-88"
+      className="menu w-96"
       aria-label={t('mode.permissionMode')}
       onCloseAutoFocus={returnToComposer(sessionId)}
     >
