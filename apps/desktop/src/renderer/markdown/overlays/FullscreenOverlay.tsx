@@ -1,8 +1,6 @@
 import { cx } from 'class-variance-authority';
-import { Dialog } from 'radix-ui';
 import type { ReactNode } from 'react';
-import { useReturnFocus } from '../../ui/focus/return-focus.ts';
-import { useRadixLayer } from '../../ui/layers/use-layer.ts';
+import { DialogFrame } from '../../ui/kit/Dialog.tsx';
 import { type OverlayError, OverlayErrorBanner, OverlayHeader, type OverlayHeaderFields } from './OverlayHeader.tsx';
 import { useHiddenTitleBarButtons } from './title-bar-buttons.ts';
 
@@ -19,27 +17,21 @@ export interface FullscreenOverlayProps extends OverlayHeaderFields {
 /** Covers the whole window until it is closed. */
 export function FullscreenOverlay(props: FullscreenOverlayProps) {
   const { isOpen, onClose, accessibleTitle = 'Overlay', error, className, children, ...header } = props;
-  const onEscapeKeyDown = useRadixLayer(isOpen, onClose, 'radix-dialog');
-  const onCloseAutoFocus = useReturnFocus(isOpen);
   useHiddenTitleBarButtons(isOpen);
   const { typeBadge, filePath, title, subtitle, headerActions, copyContent } = header;
   const hasHeader = Boolean(typeBadge || filePath || title || subtitle || headerActions || copyContent);
   return (
-    <Dialog.Root open={isOpen} onOpenChange={(open) => !open && onClose()}>
-      <Dialog.Portal>
-        <Dialog.Content
-          className={cx('fullscreen-overlay fullscreen-overlay-background', className)}
-          aria-describedby={undefined}
-          onEscapeKeyDown={onEscapeKeyDown}
-          onOpenAutoFocus={focusWholeOverlay}
-          onCloseAutoFocus={onCloseAutoFocus}
-        >
-          <Dialog.Title className="sr-only">{accessibleTitle}</Dialog.Title>
-          {hasHeader && <OverlayHeader {...header} onClose={onClose} />}
-          <OverlayBody error={error}>{children}</OverlayBody>
-        </Dialog.Content>
-      </Dialog.Portal>
-    </Dialog.Root>
+    <DialogFrame
+      isFullscreen
+      open={isOpen}
+      onOpenChange={(open) => !open && onClose()}
+      label={accessibleTitle}
+      className={cx('fullscreen-overlay fullscreen-overlay-background', className)}
+      onOpenAutoFocus={focusWholeOverlay}
+    >
+      {hasHeader && <OverlayHeader {...header} onClose={onClose} />}
+      <OverlayBody error={error}>{children}</OverlayBody>
+    </DialogFrame>
   );
 }
 

@@ -1,8 +1,6 @@
 import { cx } from 'class-variance-authority';
-import { Dialog } from 'radix-ui';
 import { createContext, type ReactNode, useContext } from 'react';
-import { useReturnFocus } from '../../ui/focus/return-focus.ts';
-import { useRadixLayer } from '../../ui/layers/use-layer.ts';
+import { DialogFrame } from '../../ui/kit/Dialog.tsx';
 import { FullscreenOverlay, focusWholeOverlay, OverlayBody } from './FullscreenOverlay.tsx';
 import { type OverlayError, OverlayHeader, type OverlayHeaderFields } from './OverlayHeader.tsx';
 
@@ -56,26 +54,17 @@ function ModalOverlay({
   embedded: __,
   ...header
 }: PreviewOverlayProps) {
-  const onEscapeKeyDown = useRadixLayer(true, onClose, 'radix-dialog');
-  const onCloseAutoFocus = useReturnFocus(true);
   return (
-    <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
-      <Dialog.Portal>
-        <Dialog.Overlay className="scrim">
-          <Dialog.Content
-            className={cx('modal-overlay', className)}
-            aria-describedby={undefined}
-            onEscapeKeyDown={onEscapeKeyDown}
-            onOpenAutoFocus={focusWholeOverlay}
-            onCloseAutoFocus={onCloseAutoFocus}
-          >
-            <Dialog.Title className="sr-only">{accessibleTitle(header)}</Dialog.Title>
-            <OverlayHeader {...header} onClose={onClose} />
-            <OverlayBody error={error}>{children}</OverlayBody>
-          </Dialog.Content>
-        </Dialog.Overlay>
-      </Dialog.Portal>
-    </Dialog.Root>
+    <DialogFrame
+      open
+      onOpenChange={(open) => !open && onClose()}
+      label={accessibleTitle(header)}
+      className={cx('modal-overlay', className)}
+      onOpenAutoFocus={focusWholeOverlay}
+    >
+      <OverlayHeader {...header} onClose={onClose} />
+      <OverlayBody error={error}>{children}</OverlayBody>
+    </DialogFrame>
   );
 }
 

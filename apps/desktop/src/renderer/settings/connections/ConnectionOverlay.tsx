@@ -1,12 +1,10 @@
 import type { LlmConnectionWithStatus } from '@orvik/shared/config/llm-connections';
 import { X } from 'lucide-react';
-import { Dialog } from 'radix-ui';
 import { useEffect, useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
-import { useReturnFocus } from '../../ui/focus/return-focus.ts';
 import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
-import { useRadixLayer } from '../../ui/layers/use-layer.ts';
+import { DialogFrame } from '../../ui/kit/Dialog.tsx';
 import { ApiSetupStep } from '../onboarding/ApiSetupStep.tsx';
 import type { EditedEndpoint } from '../onboarding/CustomEndpointForm.tsx';
 import { OnboardingWizard, SetupFrame } from '../onboarding/OnboardingWizard.tsx';
@@ -24,27 +22,21 @@ export interface ConnectionOverlayProps {
 /** Sets a connection up over the whole window, as on the first start. */
 export function ConnectionOverlay({ connection, onClose }: ConnectionOverlayProps) {
   const t = useT();
-  const onEscapeKeyDown = useRadixLayer(true, onClose, 'radix-dialog');
-  const onCloseAutoFocus = useReturnFocus(true);
   return (
-    <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
-      <Dialog.Portal>
-        <Dialog.Content
-          className="fullscreen-overlay fullscreen-overlay-background"
-          aria-describedby={undefined}
-          onEscapeKeyDown={onEscapeKeyDown}
-          onCloseAutoFocus={onCloseAutoFocus}
-        >
-          <Dialog.Title className="sr-only">{t('onboarding.apiSetup.title')}</Dialog.Title>
-          {connection ? <EditSetup connection={connection} onClose={onClose} /> : <NewSetup onClose={onClose} />}
-          <div className="setup-corner">
-            <IconButton label={t('common.close')} onClick={onClose}>
-              <X />
-            </IconButton>
-          </div>
-        </Dialog.Content>
-      </Dialog.Portal>
-    </Dialog.Root>
+    <DialogFrame
+      isFullscreen
+      open
+      onOpenChange={(open) => !open && onClose()}
+      label={t('onboarding.apiSetup.title')}
+      className="fullscreen-overlay fullscreen-overlay-background"
+    >
+      {connection ? <EditSetup connection={connection} onClose={onClose} /> : <NewSetup onClose={onClose} />}
+      <div className="setup-corner">
+        <IconButton label={t('common.close')} onClick={onClose}>
+          <X />
+        </IconButton>
+      </div>
+    </DialogFrame>
   );
 }
 

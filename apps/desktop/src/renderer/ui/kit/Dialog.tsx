@@ -24,30 +24,57 @@ export interface DialogProps {
 
 /** Takes over the window until it is answered. */
 export function Dialog(props: DialogProps) {
-  const { open, onOpenChange, title, icon, footer, isWide, className, onOpenAutoFocus, children } = props;
+  const { title, icon, footer, isWide, className, children, ...frame } = props;
+  return (
+    <DialogFrame {...frame} className={cx('dialog', isWide && 'dialog-wide', className)}>
+      <header data-slot="dialog-header">
+        <Radix.Title data-slot="dialog-title">
+          {icon}
+          {title}
+        </Radix.Title>
+      </header>
+      {children}
+      {footer && <footer data-slot="dialog-footer">{footer}</footer>}
+    </DialogFrame>
+  );
+}
+
+export interface DialogFrameProps extends Pick<DialogProps, 'open' | 'onOpenChange' | 'onOpenAutoFocus'> {
+  /** For screen readers, where no title shows. */
+  label?: string;
+  /** Leaves nothing of the window in sight. */
+  isFullscreen?: boolean;
+  className: string;
+  children: ReactNode;
+}
+
+/** What every dialog does, without a look of its own: one Escape closes it, and the focus goes back. */
+export function DialogFrame(props: DialogFrameProps) {
+  const { open, onOpenChange, onOpenAutoFocus, label, isFullscreen, className, children } = props;
   const onEscapeKeyDown = useRadixLayer(open, () => onOpenChange(false), 'radix-dialog');
   const onCloseAutoFocus = useReturnFocus(open);
+  const content = (
+    <Radix.Content
+      className={className}
+      aria-describedby={undefined}
+      onEscapeKeyDown={onEscapeKeyDown}
+      onCloseAutoFocus={onCloseAutoFocus}
+      {...(onOpenAutoFocus && { onOpenAutoFocus })}
+    >
+      {label && <Radix.Title className="sr-only">{label}</Radix.Title>}
+      {children}
+    </Radix.Content>
+  );
   return (
     <Radix.Root open={open} onOpenChange={onOpenChange}>
       <Radix.Portal>
-        <Radix.Overlay className="scrim" data-slot="dialog-overlay">
-          <Radix.Content
-            className={cx('dialog', isWide && 'dialog-wide', className)}
-            aria-describedby={undefined}
-            onEscapeKeyDown={onEscapeKeyDown}
-            onCloseAutoFocus={onCloseAutoFocus}
-            {...(onOpenAutoFocus && { onOpenAutoFocus })}
-          >
-            <header data-slot="dialog-header">
-              <Radix.Title data-slot="dialog-title">
-                {icon}
-                {title}
-              </Radix.Title>
-            </header>
-            {children}
-            {footer && <footer data-slot="dialog-footer">{footer}</footer>}
-          </Radix.Content>
-        </Radix.Overlay>
+        {isFullscreen ? (
+          content
+        ) : (
+          <Radix.Overlay className="scrim" data-slot="dialog-overlay">
+            {content}
+          </Radix.Overlay>
+        )}
       </Radix.Portal>
     </Radix.Root>
   );

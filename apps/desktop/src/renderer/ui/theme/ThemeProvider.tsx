@@ -5,7 +5,7 @@ import { backgroundIsDark } from '@orvik/shared/config/theme-roles';
 import { createContext, type ReactNode, useContext, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useMediaQuery } from '../media.ts';
 import { keepTheme, readKeptTheme } from './kept-theme.ts';
-import { readThemeChoice, storeThemeChoice, type ThemeChoice } from './theme-mode.ts';
+import { readThemeChoice, storeThemeChoice, THEME_STORAGE_KEY, type ThemeChoice } from './theme-mode.ts';
 
 export interface ThemeState {
   mode: ThemeChoice;
@@ -55,7 +55,7 @@ export function ThemeProvider({ preset, override, children }: ThemeProviderProps
   useEffect(() => {
     // Another window has changed it.
     const onStorage = ({ key }: StorageEvent) => {
-      if (key === 'orvik-theme') setMode(readThemeChoice());
+      if (key === THEME_STORAGE_KEY) setMode(readThemeChoice());
     };
     window.addEventListener('storage', onStorage);
     return () => window.removeEventListener('storage', onStorage);
