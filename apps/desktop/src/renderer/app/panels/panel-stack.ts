@@ -99,6 +99,13 @@ export const closePanelAtom = atom(null, (get, set, id: string, { keepList = fal
   if (panelType !== 'sessions' && isOwnList) set(listRouteAtom, below?.list ?? 'allSessions');
 });
 
+/** For a session that the user has deleted: nothing is left to see of it. */
+export const closeSessionPanelAtom = atom(null, (get, set, sessionId: string) => {
+  const item = `session ${sessionId}`;
+  const panel = get(panelStackAtom).find(({ route }) => getItemKey(route) === item);
+  if (panel) set(closePanelAtom, panel.id);
+});
+
 export interface PanelResize {
   leftIndex: number;
   rightIndex: number;

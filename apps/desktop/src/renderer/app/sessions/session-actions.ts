@@ -1,9 +1,12 @@
 import type { SessionCommand } from '@orvik/shared/protocol/session-records';
+import { useSetAtom } from 'jotai';
+import { useMemo } from 'react';
 import { z } from 'zod';
 import { bridge } from '../../ui/bridge.ts';
 import { t } from '../../ui/i18n.ts';
 import { useSessionActionToasts } from '../../ui/toast/session-action-toasts.ts';
 import { toast } from '../../ui/toast/toast.ts';
+import { closeSessionPanelAtom } from '../panels/panel-stack.ts';
 import { runSessionCommand } from '../session/run-command.ts';
 
 const run = (type: 'flag' | 'unflag' | 'archive' | 'unarchive') => (sessionId: string) =>
@@ -14,19 +17,29 @@ const ACTIONS = {
   onUnflag: run('unflag'),
   onArchive: run('archive'),
   onUnarchive: run('unarchive'),
-  async onDelete(sessionId: string): Promise<boolean> {
-    try {
-      await bridge().deleteSession(sessionId);
-      return true;
-    } catch (error) {
-      toast.failure(error, t('toast.failedToDeleteSession'));
-      return false;
-    }
-  },
 };
 
 /** Flagging, archiving and deleting, each with a toast and, where there is a way back, Undo. */
-export const useSessionActions = () => useSessionActionToasts(ACTIONS);
+export function useSessionActions(): ReturnType<typeof useSessionActionToasts> {
+  const closePanel = useSetAtom(closeSessionPanelAtom);
+  const actions = useMemo(
+    () => ({
+      ...ACTIONS,
+      async onDelete(sessionId: string): Promise<boolean> {
+        try {
+          await bridge().deleteSession(sessionId);
+          closePanel(sessionId);
+          return true;
+        } catch (error) {
+          toast.failure(error, t('toast.failedToDeleteSession'));
+          return false;
+        }
+      },
+    }),
+    [closePanel],
+  );
+  return useSessionActionToasts(actions);
+}
 
 /** What these commands answer. */
 const outcome = z.object({ success: z.boolean(), url: z.string(), path: z.string(), error: z.string() }).partial();

@@ -103,5 +103,10 @@ test('sessions keep their drafts while the user goes from one to the other', asy
   await page.getByRole('dialog', { name: 'Rename Session' }).waitFor();
   await page.keyboard.press('Escape');
   await expect.poll(() => page.getByRole('menu').count()).toBe(0);
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('menuitem', { name: 'Delete' }).click();
+  await button('Delete').click();
+  await text('Pick up where you left off').waitFor();
+  await expect.poll(() => button('Carrier quotes').evaluate((row) => row === document.activeElement)).toBe(true);
   expect(window.errors).toEqual([]);
 });
