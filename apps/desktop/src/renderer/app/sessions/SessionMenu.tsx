@@ -29,6 +29,7 @@ import { IconButton } from '../../ui/kit/Button.tsx';
 import { Menu, MenuCheckItem, MenuItem, MenuSeparator, SubMenu } from '../../ui/kit/Menu.tsx';
 import { Sheet } from '../../ui/kit/Sheet.tsx';
 import { useIsNarrow } from '../../ui/media.ts';
+import { toast } from '../../ui/toast/toast.ts';
 import {
   DrawerMenuRow,
   DrawerSeparator,
@@ -166,7 +167,7 @@ function useOwnEntries(session: SessionMeta | undefined): Entry[] {
     rule('places'),
     action('panel', PanelRight, t('sessionMenu.openInNewPanel'), () => navigate(route, { newPanel: true })),
     action('window', AppWindow, t('sessionMenu.openInNewWindow'), () => {
-      if (workspaceId) void bridge().openSessionInNewWindow(workspaceId, id);
+      if (workspaceId) bridge().openSessionInNewWindow(workspaceId, id).catch(toast.failure);
     }),
     action('reveal', FolderOpen, t('sessionMenu.showInFileManager', { fileManager }), () => {
       void revealSession(id, fileManager);

@@ -4,6 +4,7 @@ import { Trans } from 'react-i18next';
 import { z } from 'zod';
 import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
+import { toast } from '../../ui/toast/toast.ts';
 
 const paneSchema = z.object({
   id: z.string(),
@@ -75,7 +76,7 @@ function BrowserAgentControlOverlay({ pane }: { pane: BrowserPane }) {
       type="button"
       className="composer-overlay browser-overlay"
       style={style}
-      onClick={() => void bridge().browserPane.focus(id)}
+      onClick={() => bridge().browserPane.focus(id).catch(toast.failure)}
     >
       {isLoading && <LoaderCircle className="spin" />}
       {!isLoading && favicon && favicon !== brokenFavicon && (

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { SessionCommand } from '@orvik/shared/protocol/session-records';
 import { openTestWindow, type TestWindow } from '@orvik/testkit/window';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
@@ -175,6 +176,17 @@ test('a message that the server refuses comes back before what was written since
   refusal.reject(new Error('The disk is full'));
   await page.getByText('The disk is full').first().waitFor();
   expect(await field.innerText()).toBe('first\n\nsecond');
+});
+
+test('an approved plan that the server refuses to start comes back to the composer', async () => {
+  const { server } = window;
+  const run = (command: SessionCommand) => server.client.invoke('sessions:command', sessionId, command);
+  await run({ type: 'setPendingPlanExecution', planPath: '/plans/a.md', draftInputSnapshot: 'Keep it short' });
+  await run({ type: 'markCompactionComplete' });
+  vi.spyOn(server.server.sessionManager, 'sendMessage').mockRejectedValueOnce(new Error('The disk is full'));
+  await openSession();
+  await window.page.getByText('The disk is full').first().waitFor();
+  await expect.poll(() => field.innerText()).toMatch(/a\.md[\s\S]*Keep it short/);
 });
 
 test('a change that is asked for in a popover is answered there', async () => {

@@ -3,7 +3,8 @@ import type { PendingPlanExecution } from '@orvik/shared/sessions/types';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { t } from '../../ui/i18n.ts';
-import type { DraftAccess } from './drafts.ts';
+import { toast } from '../../ui/toast/toast.ts';
+import { type DraftAccess, EMPTY_DRAFT } from './drafts.ts';
 import { toPathMention } from './mentions.ts';
 import { QueueDispatcher } from './queue-dispatcher.ts';
 
@@ -38,9 +39,10 @@ export function usePendingPlan(options: PendingPlanOptions): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another session has a dispatcher of its own
   useEffect(() => {
     if (isProcessing) return;
-    dispatcher.current
-      ?.request()
-      .catch((error) => console.error('[Composer] Failed to start the approved plan:', error));
+    dispatcher.current?.request().catch((error) => {
+      console.error('[Composer] Failed to start the approved plan:', error);
+      toast.failure(error, t('toast.cannotSendRightNow'));
+    });
   }, [sessionId, isProcessing]);
 }
 
@@ -52,5 +54,11 @@ async function startPlan(plan: PendingPlanExecution, options: PendingPlanOptions
   if (context && draft.draft.text === context) draft.change({ text: '' });
   const parts = [`${t('plan.approved')} ${toPathMention('file', planPath)}`];
   if (context) parts.push(`${t('plan.additionalUserContext')}:\n${context}`);
-  await send(parts.join('\n\n'));
+  const text = parts.join('\n\n');
+  try {
+    await send(text);
+  } catch (error) {
+    draft.restore({ ...EMPTY_DRAFT, text });
+    throw error;
+  }
 }
