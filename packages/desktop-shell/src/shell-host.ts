@@ -262,10 +262,7 @@ export interface HiddenPage {
   dispose(): Promise<void>;
 }
 
-/**
- * What `openShell(options): Promise<ShellHost | null>` in `open-shell.ts` is told about the application; it answers null when
- * another instance has taken over this launch.
- */
+/** What the shell is told about the application. */
 export interface ShellOptions {
   /** As people read it. */
   name: string;

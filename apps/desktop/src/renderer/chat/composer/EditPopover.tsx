@@ -1,33 +1,26 @@
 import { useAtomValue } from 'jotai';
 import { Check, LoaderCircle } from 'lucide-react';
-import { type ReactElement, useContext, useMemo, useState } from 'react';
+import { useContext, useMemo, useState } from 'react';
 import { NavigationContext } from '../../app/navigation/context.ts';
 import { sessionAtomFamily } from '../../app/session/atoms.ts';
 import { useAppShell } from '../../app/session/shell-context.ts';
 import { Markdown } from '../../markdown/Markdown.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { useOpenState } from '../../ui/kit/open-state.ts';
-import { Popover } from '../../ui/kit/Popover.tsx';
+import { Popover, type PopoverProps } from '../../ui/kit/Popover.tsx';
 import { toast } from '../../ui/toast/toast.ts';
 import { ChatInput } from './ChatInput.tsx';
 import type { EditConfig, EditContext } from './edit-configs.ts';
 import { useInputSettings } from './use-input-settings.ts';
 
-export interface EditPopoverProps extends EditConfig {
-  /** The button that opens it: one element that takes a ref. */
-  trigger: ReactElement;
-  side?: 'top' | 'right' | 'bottom' | 'left' | undefined;
-  align?: 'start' | 'center' | 'end' | undefined;
-  open?: boolean | undefined;
-  onOpenChange?: ((open: boolean) => void) | undefined;
+export interface EditPopoverProps
+  extends EditConfig,
+    Pick<PopoverProps, 'trigger' | 'side' | 'align' | 'open' | 'onOpenChange'> {
   /** Shows the agent's answer in the popover instead of opening the session. */
   inlineExecution?: boolean | undefined;
 }
 
-/**
- * Asks the agent to change a configuration: `<EditPopover trigger={…} {...getEditConfig('add-skill', rootPath)} />`.
- *
- */
+/** Asks the agent to change a configuration: `<EditPopover trigger={…} {...getEditConfig('add-skill', rootPath)} />`. */
 export function EditPopover({ trigger, side, align, open, onOpenChange, ...edit }: EditPopoverProps) {
   const [isOpen, setOpen] = useOpenState(open, onOpenChange);
   return (
