@@ -15,7 +15,8 @@ import type {
 } from './shell-host.ts';
 import type { WindowBrowser, WindowListener, WindowPage, WindowPlace } from './window-browser.ts';
 
-const EMPTY_PAGE = 'data:text/html;charset=utf-8,';
+/** A file like the pages that follow it: the browser keeps one picture until it has the next, without white between. */
+const EMPTY_PAGE = new URL('page/empty.html', import.meta.url).href;
 
 /** What a window uses of its shell. */
 export interface WindowContext {
@@ -470,7 +471,7 @@ export class BrowserWindow implements ShellWindow, WindowListener {
   get #firstPlace(): WindowPlace {
     const { width, height, position, backgroundColor } = this.#options;
     // Its title is seen too, before the window has its own.
-    const emptyPage = `${EMPTY_PAGE}<title>${encodeURIComponent(this.#title)}</title><body bgcolor="${encodeURIComponent(backgroundColor)}">`;
+    const emptyPage = `${EMPTY_PAGE}?${new URLSearchParams({ title: this.#title, color: backgroundColor })}`;
     return { width, height, left: position?.x, top: position?.y, emptyPage };
   }
 
