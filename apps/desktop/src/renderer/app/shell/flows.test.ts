@@ -76,6 +76,7 @@ test('a tool is denied and allowed, and the turn is stopped', async () => {
   ]);
   await button('Stop response').click();
   await button('Stop response').waitFor({ state: 'detached' });
+  expect(await field().evaluate((element) => element === document.activeElement)).toBe(true);
   expect(agent?.isProcessing()).toBe(false);
 });
 

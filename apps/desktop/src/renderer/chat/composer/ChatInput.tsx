@@ -211,7 +211,15 @@ export function ChatInput(props: ChatInputProps) {
         {props.tools}
         <span className="fill" />
         {props.submitTools}
-        <SendStopButton isProcessing={isProcessing} disabled={!canSend} onStop={() => props.onStop?.()} />
+        <SendStopButton
+          isProcessing={isProcessing}
+          disabled={!canSend}
+          onStop={() => {
+            props.onStop?.();
+            // The button goes with the turn.
+            focus();
+          }}
+        />
       </div>
     </form>
   );
