@@ -208,7 +208,7 @@ const ActivityRow = memo(function ActivityRow({
   const summary = isText
     ? stripMarkdown(content)
     : error
-      ? getFirstLine(error)
+      ? getTellingLine(error)
       : // Its list stands below the work log.
         toolName !== 'TodoWrite' &&
         withoutProgram(summarizeToolInput(toolInput, toolName, sessionFolderPath), label?.name);
@@ -236,10 +236,10 @@ function withoutProgram(summary: string, program: string | undefined): string {
   return program && summary.startsWith(`${program} `) ? summary.slice(program.length + 1) : summary;
 }
 
-/** That says more than that something is wrong. */
-function getFirstLine(error: string): string | undefined {
-  const lines = error.split('\n').filter((line) => line.trim());
-  return lines.find((line) => !/^Exit code \d+$/.test(line)) ?? lines[0];
+/** The line that says what went wrong. A program often says first what it has begun with, and what went well. */
+function getTellingLine(error: string): string | undefined {
+  const lines = error.split('\n').filter((line) => line.trim() && !/^Exit code \d+$/.test(line));
+  return lines.find((line) => /^\s*(?:[✖✗✘×]|not ok\b|FAIL)|\berror\b/i.test(line)) ?? lines[0] ?? error;
 }
 
 interface StepProps {
