@@ -30,6 +30,10 @@ export function startSessionSync(window: WindowState): () => void {
     }),
   ];
   void refreshSessionList(window);
+  // From then on the server follows what changes in the folder of a workspace that it did not know when it started.
+  bridge()
+    .getWindowWorkspace()
+    .catch((error) => console.error('[App] Failed to follow the workspace:', error));
   return () => {
     clearTimeout(unreadTimer);
     for (const stop of listeners) stop();
