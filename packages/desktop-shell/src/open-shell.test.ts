@@ -94,11 +94,11 @@ it('shows a window that was opened hidden', async () => {
     hidden: true,
   });
   await window.load(write(''));
-  expect(await window.getState()).toBe('minimized');
+  await vi.waitFor(async () => expect(await window.getState()).toBe('minimized'));
   await window.show();
   // In the middle of the display.
+  await vi.waitFor(async () => expect(await window.getState()).toBe('normal'));
   await vi.waitFor(async () => expect(await window.getBounds()).toEqual({ x: 400, y: 200, width: 800, height: 600 }));
-  expect(await window.getState()).toBe('normal');
 });
 
 it('asks before a window closes, but not before its page is loaded again', async () => {
