@@ -231,6 +231,8 @@ export interface Texts {
   'chat.newChatSubtitle': null;
   'chat.newChatTitle': null;
   'chat.noFoldersFound': null;
+  'chat.noModel': null;
+  'chat.noModelDescription': null;
   'chat.noRenderableMessages': null;
   'chat.noRenderableMessagesHint': null;
   'chat.noResults': null;

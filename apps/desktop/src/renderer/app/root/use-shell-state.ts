@@ -2,6 +2,7 @@ import type { LlmConnectionWithStatus } from '@orvik/shared/config/llm-connectio
 import type { Workspace } from '@orvik/shared/config/stored-config';
 import type { LabelNode } from '@orvik/shared/labels/types';
 import type { SessionStatusDef } from '@orvik/shared/statuses/types';
+import type { SessionView } from '@orvik/shared/views/storage';
 import { useAtomValue } from 'jotai';
 import { useMemo } from 'react';
 import { bridge } from '../../ui/bridge.ts';
@@ -19,6 +20,7 @@ const NO_WORKSPACES: readonly Workspace[] = [];
 const NO_CONNECTIONS: readonly LlmConnectionWithStatus[] = [];
 const NO_STATUSES: readonly SessionStatusDef[] = [];
 const NO_LABELS: readonly LabelNode[] = [];
+const NO_VIEWS: readonly SessionView[] = [];
 
 const loadWorkspaces = () => bridge().getWorkspaces();
 const loadConnections = () => bridge().listLlmConnectionsWithStatus();
@@ -34,11 +36,14 @@ export function useShellState({ store, workspaceId }: WindowState, openers: Open
     () => ({
       statuses: async () => (workspaceId ? await bridge().listStatuses(workspaceId) : NO_STATUSES),
       labels: async () => (workspaceId ? await bridge().listLabels(workspaceId) : NO_LABELS),
+      views: async () => (workspaceId ? await bridge().listViews(workspaceId) : NO_VIEWS),
     }),
     [workspaceId],
   );
   const [sessionStatuses] = useServerValue(NO_STATUSES, loaders.statuses, followStatuses);
   const [labels] = useServerValue(NO_LABELS, loaders.labels, followLabels);
+  // Saved views are announced as labels.
+  const [views] = useServerValue(NO_VIEWS, loaders.views, followLabels);
   const sessionOptions = useAtomValue(sessionOptionsAtom);
   const isCompactMode = useIsNarrow();
 
@@ -59,8 +64,11 @@ export function useShellState({ store, workspaceId }: WindowState, openers: Open
       activeWorkspaceSlug: workspaces.find(({ id }) => id === workspaceId)?.slug ?? null,
       isCompactMode,
       llmConnections,
+      // Not while the list is loading.
+      isWithoutModel: llmConnections !== NO_CONNECTIONS && llmConnections.length === 0,
       sessionStatuses,
       labels,
+      views,
       // Both come with servers that know them.
       sources: [],
       skills: [],
@@ -76,6 +84,7 @@ export function useShellState({ store, workspaceId }: WindowState, openers: Open
       llmConnections,
       sessionStatuses,
       labels,
+      views,
       sessionOptions,
       onRefreshWorkspaces,
       actions,

@@ -7,6 +7,7 @@ import type { StoredAttachment } from '@orvik/shared/protocol/messages';
 import type { CreateSessionOptions, SendMessageOptions, Session } from '@orvik/shared/protocol/session-records';
 import type { SessionStatusDef } from '@orvik/shared/statuses/types';
 import type { FileAttachment } from '@orvik/shared/utils/files';
+import type { SessionView } from '@orvik/shared/views/storage';
 import { createContext, type ReactNode, useContext } from 'react';
 import type { SessionOptions } from './types.ts';
 
@@ -19,10 +20,14 @@ export interface AppShellState {
   isCompactMode: boolean;
 
   llmConnections: readonly LlmConnectionWithStatus[];
+  /** The user has put the set-up off: nothing can answer. */
+  isWithoutModel: boolean;
   /** In display order. */
   sessionStatuses: readonly SessionStatusDef[];
   /** The label tree. */
   labels: readonly LabelNode[];
+  /** The saved filters. */
+  views: readonly SessionView[];
   sources: readonly LoadedSource[];
   skills: readonly LoadedSkill[];
 

@@ -1,6 +1,7 @@
 import { Folder, Square } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { getSessionStatus } from '../../app/labels/status-name.ts';
+import { NavigationContext } from '../../app/navigation/context.ts';
 import { getNextPermissionMode } from '../../app/session/permission-cycle.ts';
 import { runSessionCommand } from '../../app/session/run-command.ts';
 import { useSessionOptions } from '../../app/session/session-options.ts';
@@ -74,6 +75,7 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
   const workspaceId = shell.activeWorkspaceId ?? session.workspaceId;
   const isCompact = props.compactMode ?? shell.isCompactMode;
   const t = useT();
+  const navigation = useContext(NavigationContext);
   const root = useRef<HTMLDivElement>(null);
   const settings = useInputSettings();
   const { options, setPermissionMode, setOption } = useSessionOptions(sessionId);
@@ -162,6 +164,18 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
     <>
       {model.isUnavailable && (
         <Notice title={t('chat.connectionUnavailable')}>{t('chat.connectionUnavailableDescription')}</Notice>
+      )}
+      {shell.isWithoutModel && (
+        <Notice
+          title={t('chat.noModel')}
+          action={
+            navigation && (
+              <Button onClick={() => navigation.navigate('settings/ai')}>{t('onboarding.apiSetup.title')}</Button>
+            )
+          }
+        >
+          {t('chat.noModelDescription')}
+        </Notice>
       )}
       {hasImages && current && !current.supportsImages && (
         <Notice
