@@ -3,7 +3,7 @@ import { compileExpression } from 'filtrex';
 import type { SessionMeta } from '../session/types.ts';
 
 /** What a view's expression may ask for. */
-export function sessionFilterFields(session: SessionMeta) {
+function sessionFilterFields(session: SessionMeta) {
   const { lastMessageRole = '', sessionStatus = '', tokenUsage, labels = [] } = session;
   return {
     name: session.name ?? '',
@@ -32,14 +32,24 @@ export function sessionFilterFields(session: SessionMeta) {
 
 type Fields = ReturnType<typeof sessionFilterFields>;
 
+/** Answers which of the views a session is in, in their order. */
+export function createViewEvaluator(views: readonly SessionView[]): (session: SessionMeta) => readonly SessionView[] {
+  const compiled = views.map((view) => ({ view, matches: compileView(view) }));
+  return (session) => {
+    if (compiled.length === 0) return [];
+    const fields = sessionFilterFields(session);
+    return compiled.filter(({ matches }) => matches(fields)).map(({ view }) => view);
+  };
+}
+
 /** Whether a session is in a view. One whose expression makes no sense has no sessions. */
-export function compileView({ id, expression }: SessionView): (fields: Fields) => boolean {
+function compileView({ id, expression }: SessionView): (fields: Fields) => boolean {
   try {
     const evaluate = compileExpression(expression, { constants: { true: true, false: false } });
     // A failure comes back as an object.
     return (fields) => evaluate(fields) === true;
   } catch (error) {
-    console.warn(`[useViews] View ${id} has no valid expression:`, error);
+    console.warn(`[Views] View ${id} has no valid expression:`, error);
     return () => false;
   }
 }

@@ -1,7 +1,7 @@
 import { getDefaultViews } from '@orvik/shared/views/storage';
 import { expect, test, vi } from 'vitest';
 import type { SessionMeta } from '../session/types.ts';
-import { compileView, sessionFilterFields } from './view-fields.ts';
+import { createViewEvaluator } from './view-fields.ts';
 
 const session: SessionMeta = {
   id: 's',
@@ -18,12 +18,8 @@ const session: SessionMeta = {
 };
 
 test('the views of a new workspace hold for the sessions that they are meant for', () => {
-  const fields = sessionFilterFields(session);
-  expect(
-    getDefaultViews()
-      .filter((view) => compileView(view)(fields))
-      .map(({ id }) => id),
-  ).toEqual(['view-plan', 'view-explore', 'view-processing']);
+  const views = createViewEvaluator(getDefaultViews())(session);
+  expect(views.map(({ id }) => id)).toEqual(['view-plan', 'view-explore', 'view-processing']);
 });
 
 test.each([
@@ -35,6 +31,6 @@ test.each([
   ['messageCount >', false],
 ])('%s is %s', (expression, expected) => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  expect(compileView({ id: 'v', name: 'V', expression })(sessionFilterFields(session))).toBe(expected);
+  expect(createViewEvaluator([{ id: 'v', name: 'V', expression }])(session).length > 0).toBe(expected);
   warn.mockRestore();
 });

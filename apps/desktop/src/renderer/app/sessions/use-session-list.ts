@@ -1,7 +1,7 @@
 import { useAtom, useAtomValue } from 'jotai';
 import { useMemo, useState } from 'react';
 import { useT } from '../../ui/i18n.ts';
-import { useViews } from '../lists/use-views.ts';
+import { createViewEvaluator } from '../lists/view-fields.ts';
 import type { SessionFilter } from '../navigation/types.ts';
 import { sessionMetaMapAtom } from '../session/atoms.ts';
 import { useAppShell } from '../session/shell-context.ts';
@@ -22,18 +22,19 @@ export function useFilteredSessions(filter: SessionFilter): readonly SessionMeta
   const filters = useAtomValue(sessionListFiltersAtom);
   const grouping = useAtomValue(groupingModeAtom);
   const shell = useAppShell();
-  const { evaluateSession } = useViews(shell?.activeWorkspaceId ?? null);
   const labels = shell?.labels;
+  const views = shell?.views;
+  const evaluateViews = useMemo(() => createViewEvaluator(views ?? []), [views]);
   return useMemo(() => {
     const matches = createSessionMatcher(filter, {
-      evaluateViews: evaluateSession,
+      evaluateViews,
       statusFilter: filters.statuses,
       labelFilterMap: filters.labels,
       projectFilter: filters.projects,
       labelConfigs: labels,
     });
     return sortSessions([...metas.values()].filter(matches), grouping);
-  }, [metas, filter, filters, grouping, labels, evaluateSession]);
+  }, [metas, filter, filters, grouping, labels, evaluateViews]);
 }
 
 /** Pages and groups of a list. */

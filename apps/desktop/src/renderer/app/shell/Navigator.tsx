@@ -10,7 +10,6 @@ import { toast } from '../../ui/toast/toast.ts';
 import { CreateProjectDialog } from '../lists/CreateProjectDialog.tsx';
 import { ProjectsListPanel } from '../lists/ProjectsListPanel.tsx';
 import { useProjects } from '../lists/use-projects.ts';
-import { useViews } from '../lists/use-views.ts';
 import { useNavigation } from '../navigation/context.ts';
 import { routes } from '../navigation/route-table.ts';
 import { buildRoute, parseRoute } from '../navigation/routes.ts';
@@ -40,9 +39,8 @@ function Sessions({ filter, leadingAction }: { filter: SessionFilter; leadingAct
   // The title may be a text of the window's.
   useT();
   const shell = useAppShell();
-  const { viewConfigs: views } = useViews(shell?.activeWorkspaceId ?? null);
   const { state, navigate } = useNavigation();
-  const { sessionStatuses: statuses = [], labels = [] } = shell ?? {};
+  const { sessionStatuses: statuses = [], labels = [], views = [] } = shell ?? {};
   const open = (id: string) =>
     navigate(buildRoute({ navigator: 'sessions', sessionFilter: filter, details: { type: 'session', id } }));
   return (

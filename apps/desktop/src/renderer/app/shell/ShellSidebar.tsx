@@ -5,7 +5,6 @@ import { getEditConfig } from '../../chat/composer/edit-configs.ts';
 import { useHotkeys } from '../../ui/hotkeys/HotkeyProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
-import { useViews } from '../lists/use-views.ts';
 import { DesktopAppMenu } from '../menus/DesktopAppMenu.tsx';
 import { useNavigation } from '../navigation/context.ts';
 import { routes } from '../navigation/route-table.ts';
@@ -21,7 +20,7 @@ export function ShellSidebar({ hasHeader = true }: { hasHeader?: boolean }) {
   const workspaceId = shell?.activeWorkspaceId ?? null;
   const folder = shell?.workspaces.find(({ id }) => id === workspaceId)?.rootPath;
   const { navigate } = useNavigation();
-  const { viewConfigs: views } = useViews(workspaceId);
+  const views = shell?.views ?? [];
   const [dialog, setDialog] = useState<NavDialog | null>(null);
   const [editKey, setEditKey] = useState<string | null>(null);
   const entries = useNavLinks(views, {
