@@ -121,6 +121,12 @@ test('a second connection stands beside the first, and becomes the default', asy
     ['anthropic-api', false, 'claude-opus-4-8'],
     ['anthropic-api-2', true, 'claude-sonnet-5'],
   ]);
+
+  // A model may be set that the connection doesn't list.
+  const [, second] = await connections();
+  if (!second) throw new Error('The second connection is gone');
+  await window.server.client.invoke('LLM_Connection:save', { ...second, defaultModel: 'claude-haiku-4-5' });
+  await page.getByRole('combobox', { name: 'Model' }).filter({ hasText: /Haiku/ }).waitFor();
 });
 
 test('a workspace has a model of its own until it inherits again', async () => {

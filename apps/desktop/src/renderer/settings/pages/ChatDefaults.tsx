@@ -1,4 +1,5 @@
 import type { LlmConnectionWithStatus } from '@orvik/shared/config/llm-connections';
+import { getModelDisplayName } from '@orvik/shared/config/models';
 import type { ThinkingLevel } from '@orvik/shared/config/thinking-levels';
 import { getThinkingOptions } from '../../chat/composer/ModelPicker.tsx';
 import { MANY_MODELS } from '../../chat/composer/model-choice.ts';
@@ -40,7 +41,7 @@ export function ChatDefaults({ connections }: { connections: readonly LlmConnect
         <SettingsSelectRow
           label={names.model}
           description={t('settings.ai.modelDesc')}
-          {...getModelChoice(current)}
+          {...getModelChoice(current, current?.defaultModel)}
           value={current?.defaultModel}
           onValueChange={(model) => current && save(names.model, saveConnection(current, { defaultModel: model }))}
         />
@@ -64,15 +65,23 @@ export function getConnectionOptions(connections: readonly LlmConnectionWithStat
   }));
 }
 
-/** Options of a select for the connection's models, with a search field when they are many. */
-export function getModelChoice(connection: LlmConnectionWithStatus | undefined): {
-  options: Option[];
-  searchable: boolean;
-} {
-  const options = modelOptionsForConnection(connection).map(({ value, label, description, descriptionKey }) => ({
-    value,
-    label,
-    description: descriptionKey ? tOr(descriptionKey, description) : description,
-  }));
+/**
+ * Options of a select for the connection's models, with a search field when they are many. The chosen one is among them
+ * even when the connection doesn't list it.
+ */
+export function getModelChoice(
+  connection: LlmConnectionWithStatus | undefined,
+  chosen: string | undefined,
+): { options: Option[]; searchable: boolean } {
+  const options: Option[] = modelOptionsForConnection(connection).map(
+    ({ value, label, description, descriptionKey }) => ({
+      value,
+      label,
+      description: descriptionKey ? tOr(descriptionKey, description) : description,
+    }),
+  );
+  if (chosen && !options.some(({ value }) => value === chosen)) {
+    options.unshift({ value: chosen, label: getModelDisplayName(chosen) });
+  }
   return { options, searchable: options.length >= MANY_MODELS };
 }

@@ -62,7 +62,7 @@ function WorkspaceRow({
   };
 
   const inherit = { value: INHERIT, label: t('settings.ai.inheritFromApp') };
-  const modelChoice = getModelChoice(connection);
+  const modelChoice = getModelChoice(connection, model);
   const summary = [
     defaultLlmConnection && connection?.name,
     model && getModelDisplayName(model),
