@@ -237,9 +237,11 @@ function withoutProgram(summary: string, program: string | undefined): string {
 }
 
 /** The line that says what went wrong. A program often says first what it has begun with, and what went well. */
-function getTellingLine(error: string): string | undefined {
+function getTellingLine(error: string): string {
   const lines = error.split('\n').filter((line) => line.trim() && !/^Exit code \d+$/.test(line));
-  return lines.find((line) => /^\s*(?:[✖✗✘×]|not ok\b|FAIL)|\berror\b/i.test(line)) ?? lines[0] ?? error;
+  const telling = lines.find((line) => /^\s*(?:[✖✗✘×]|not ok\b|FAIL)|\berror\b/i.test(line)) ?? lines[0] ?? error;
+  // The row has a cross already.
+  return telling.replace(/^\s*[✖✗✘×]\s*/, '');
 }
 
 interface StepProps {
