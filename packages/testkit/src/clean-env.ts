@@ -3,13 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 /**
- * An environment built from nothing: the search path, an empty home folder and what the caller names. No key, token
- * or address of the machine that runs the tests reaches a program started with it.
+ * An environment built from nothing: the search path, an empty home folder, the folder for temporary files and what the
+ * caller names. No key, token or address of the machine that runs the tests reaches a program started with it.
  */
 export function cleanEnvironment(extra: Record<string, string> = {}): Record<string, string> {
   return {
     PATH: process.env.PATH ?? '',
     HOME: mkdtempSync(join(tmpdir(), 'orvik-home-')),
+    TMPDIR: tmpdir(),
     LANG: 'C.UTF-8',
     TERM: 'dumb',
     // The agent executable refuses its bypass mode to root unless it is told that it runs in a sandbox.

@@ -1,7 +1,7 @@
 import { ClaudeAgent } from '@orvik/shared/agent/claude-agent';
 import { addLlmConnection } from '@orvik/shared/config/llm-storage';
 import { getCredentialManager } from '@orvik/shared/credentials/manager';
-import { cleanEnvironment } from '@orvik/testkit/clean-env';
+import { enterCleanEnvironment } from '@orvik/testkit/clean-env';
 import { type ModelEndpoint, startModelEndpoint } from '@orvik/testkit/model-endpoint';
 import { createTestSessions, type TestSessions } from '@orvik/testkit/scripted-agent';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -17,10 +17,7 @@ let core: SessionCore;
 let endpoints: ModelEndpoint[];
 
 beforeEach(async () => {
-  const { HOME, ORVIK_CONFIG_DIR } = process.env;
-  const clean = cleanEnvironment();
-  for (const name of Object.keys(process.env)) if (!name.startsWith('VITEST')) delete process.env[name];
-  Object.assign(process.env, clean, { HOME, ORVIK_CONFIG_DIR, CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1' });
+  enterCleanEnvironment();
   process.env.ANTHROPIC_API_KEY = 'key-of-this-machine';
   sessions = await createTestSessions();
   const { ports, log, eventSink } = sessions.core;

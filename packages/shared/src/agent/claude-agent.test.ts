@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { createSdkMcpServer, tool } from '@anthropic-ai/claude-agent-sdk';
-import { cleanEnvironment } from '@orvik/testkit/clean-env';
+import { enterCleanEnvironment } from '@orvik/testkit/clean-env';
 import { type ModelEndpoint, type ModelStep, startModelEndpoint } from '@orvik/testkit/model-endpoint';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { ensureConfigDir } from '../config/config-dir.ts';
@@ -38,11 +38,7 @@ const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QD
 const open: Session[] = [];
 
 beforeAll(async () => {
-  const { HOME, ORVIK_CONFIG_DIR, VITEST_WORKER_ID } = process.env;
-  const clean = cleanEnvironment();
-  for (const name of Object.keys(process.env)) delete process.env[name];
-  Object.assign(process.env, clean, { HOME, ORVIK_CONFIG_DIR, VITEST_WORKER_ID });
-  process.env.CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC = '1';
+  enterCleanEnvironment();
   ensureConfigDir();
   writeFileSync(CONFIG_FILE, JSON.stringify({ workspaces: [] }));
   await initBashParser();
@@ -515,13 +511,15 @@ describe.concurrent('with the real executable', () => {
   });
 
   test('work that ends between turns is reported, and told to the model with the next message', async ({ expect }) => {
-    const start = call('Bash', { command: 'sleep 0.5; echo late', run_in_background: true, description: 'Nap' });
+    const command = 'until [ -e go ]; do sleep 0.1; done';
+    const start = call('Bash', { command, run_in_background: true, description: 'Nap' });
     const session = await startSession([start, say('Started.'), say('It has ended.')], {
       session: { permissionMode: 'allow-all' },
     });
     const background: AgentEvent[] = [];
     session.agent.setBackgroundEventSink((event) => background.push(event));
     await session.send('Start');
+    writeFileSync(join(session.folder, 'go'), '');
     await expect
       .poll(() => background)
       .toMatchObject([{ type: 'task_completed', status: 'completed', launchedHere: true }]);
@@ -530,6 +528,15 @@ describe.concurrent('with the real executable', () => {
     expect(session.endpoint.turns()).toHaveLength(2);
     expect(textsOf(await session.send('Well?'))).toEqual(['It has ended.']);
     expect(lastMessageOf(session.endpoint)).toMatch(/<task-notification>.*Nap.*Well\?/);
+  });
+
+  test('what it asks on the side ends with it', async ({ expect }) => {
+    const { agent, endpoint } = await startSession([]);
+    // The process would repeat the failed request for minutes.
+    await endpoint.close();
+    const answer = agent.runMiniCompletion('Name this');
+    agent.destroy();
+    await expect(answer).rejects.toThrow();
   });
 
   test('a branch knows what was said up to its point', async ({ expect }) => {

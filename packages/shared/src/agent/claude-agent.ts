@@ -29,7 +29,7 @@ import type {
   RuntimeConfigUpdate,
 } from './backend/types.ts';
 import { BaseAgent } from './base-agent.ts';
-import { queryLlm, runMiniCompletion } from './llm-query.ts';
+import { type ClaudeQueryContext, queryLlm, runMiniCompletion } from './llm-query.ts';
 import {
   cleanupModeState,
   cyclePermissionMode,
@@ -50,6 +50,8 @@ export class ClaudeAgent extends BaseAgent {
     onStateChange: ({ permissionMode }) => this.onPermissionModeChange?.(permissionMode),
   };
   readonly #toolCallbacks: SessionScopedToolCallbacks;
+  /** Titles and the like that are being asked for, each of a process of its own. */
+  readonly #questions = new Set<AbortController>();
 
   constructor(config: BackendConfig) {
     const { session } = config;
@@ -308,21 +310,28 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   runMiniCompletion(prompt: string): Promise<string | null> {
-    return runMiniCompletion(prompt, this.#queryContext());
+    return this.#ask((context) => runMiniCompletion(prompt, context));
   }
 
   queryLlm(request: LLMQueryRequest): Promise<LLMQueryResult> {
-    return queryLlm(request, this.#queryContext());
+    return this.#ask((context) => queryLlm(request, context));
   }
 
-  #queryContext() {
+  async #ask<Answer>(question: (context: ClaudeQueryContext) => Promise<Answer>): Promise<Answer> {
     const { miniModel, envOverrides } = this.config;
-    return { miniModel, envOverrides, onDebug: (line: string) => this.debug(line) };
+    const abortController = new AbortController();
+    this.#questions.add(abortController);
+    try {
+      return await question({ miniModel, envOverrides, abortController, onDebug: (line) => this.debug(line) });
+    } finally {
+      this.#questions.delete(abortController);
+    }
   }
 
   override destroy(): void {
     const { sessionTools } = this.config.ports;
     this.forceAbort('internal_error');
+    for (const question of this.#questions) question.abort();
     this.#state.permissions.clear();
     forgetConversation(this.#state);
     this.onSourcesListChange = undefined;

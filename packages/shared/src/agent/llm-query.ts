@@ -4,11 +4,13 @@ import { messageOf } from '../utils/errors.ts';
 import type { LLMQueryRequest, LLMQueryResult } from './backend/types.ts';
 import { getTextCompletionOptions } from './options.ts';
 
-interface ClaudeQueryContext {
+export interface ClaudeQueryContext {
   /** The connection's small model. */
   miniModel: string | undefined;
   /** Credentials and address of the connection. */
   envOverrides: Record<string, string> | undefined;
+  /** Ends the question's process, which otherwise repeats a failing request for minutes. */
+  abortController?: AbortController | undefined;
   onDebug?: ((line: string) => void) | undefined;
 }
 
@@ -23,12 +25,13 @@ const ERROR_SUBTYPE_LABELS: Partial<Record<string, string>> = {
 
 /** One answer of the connection's small model; null when it has nothing to say. Rejects when the request fails. */
 export async function runMiniCompletion(prompt: string, context: ClaudeQueryContext): Promise<string | null> {
-  const { miniModel, envOverrides } = context;
+  const { miniModel, envOverrides, abortController } = context;
   if (!miniModel) throw new Error('ClaudeAgent.runMiniCompletion: config.miniModel is required');
   const messages = query({
     prompt,
     options: {
       ...getTextCompletionOptions(envOverrides),
+      ...(abortController && { abortController }),
       persistSession: false,
       ...leastThinking(miniModel),
       model: miniModel,
@@ -45,6 +48,7 @@ export async function runMiniCompletion(prompt: string, context: ClaudeQueryCont
 /** Asks a model on behalf of the agent. Rejects only when nothing was answered. */
 export async function queryLlm(request: LLMQueryRequest, context: ClaudeQueryContext): Promise<LLMQueryResult> {
   const { outputSchema, maxTokens } = request;
+  const { abortController } = context;
   const env = {
     ...context.envOverrides,
     ...(maxTokens && { CLAUDE_CODE_MAX_OUTPUT_TOKENS: String(maxTokens) }),
@@ -53,6 +57,7 @@ export async function queryLlm(request: LLMQueryRequest, context: ClaudeQueryCon
     prompt: request.prompt,
     options: {
       ...getTextCompletionOptions(env),
+      ...(abortController && { abortController }),
       persistSession: false,
       model: request.model ?? context.miniModel ?? getDefaultSummarizationModel(),
       maxTurns: 10,

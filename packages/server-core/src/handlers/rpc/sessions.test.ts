@@ -203,7 +203,8 @@ test('a real agent answers over the network', { timeout: 60_000 }, async () => {
   try {
     const { id } = await host.client.invoke('sessions:create', host.workspace.id);
     await host.client.invoke('sessions:sendMessage', id, 'What is two and two?');
-    await vi.waitFor(() => expect(host.events.at(-1)?.type).toBe('complete'), { timeout: 45_000 });
+    // A title may come before the end or after it.
+    await vi.waitFor(() => expect(host.events.map(({ type }) => type)).toContain('complete'), { timeout: 45_000 });
     const session = await host.client.invoke('sessions:getMessages', id);
     expect(session?.messages.map(({ role, content }) => [role, content])).toEqual([
       ['user', 'What is two and two?'],
