@@ -217,7 +217,7 @@ test('a request that is repeated shows why the user waits', async () => {
   );
   expect(events?.[0]).toEqual({
     type: 'status',
-    message: 'The AI provider is overloaded. Trying again in 1 s (1 of 10)...',
+    message: 'The AI provider is overloaded. Trying again (1 of 10)...',
   });
   expect(events?.at(-1)?.type).toBe('complete');
 });

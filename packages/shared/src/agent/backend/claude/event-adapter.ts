@@ -474,9 +474,10 @@ function describeRetry({ error, error_status, attempt, max_retries, retry_delay_
     server_error: 'The AI provider has a problem',
   };
   const reason = reasons[error] ?? (error_status === null ? 'Connection to the AI provider failed' : 'Request failed');
+  // The text stays while the new attempt runs: a short wait would soon be over, and still be announced.
   const seconds = Math.ceil(retry_delay_ms / 1000);
-  const delay = seconds < 120 ? `${seconds} s` : `${Math.ceil(seconds / 60)} min`;
-  return `${reason}. Trying again in ${delay} (${attempt} of ${max_retries})...`;
+  const delay = seconds < 30 ? '' : seconds < 120 ? ` in ${seconds} s` : ` in ${Math.ceil(seconds / 60)} min`;
+  return `${reason}. Trying again${delay} (${attempt} of ${max_retries})...`;
 }
 
 function inputUsage(usage: {
