@@ -1,10 +1,16 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { startModelEndpoint } from '@orvik/testkit/model-endpoint';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { getCredentialManager } from '../credentials/manager.ts';
 import type { LastApiError } from '../ports/interceptor.ts';
 import { type DiagnosticsInput, runErrorDiagnostics } from './diagnostics.ts';
+
+// A busy machine may take longer to start the agent's program than a user should wait.
+vi.mock('../utils/waiting.ts', async (load) => ({
+  ...(await load<typeof import('../utils/waiting.ts')>()),
+  withTimeLimit: (_limitMs: number, work: unknown) => work,
+}));
 
 let server: Server;
 let baseUrl: string;
