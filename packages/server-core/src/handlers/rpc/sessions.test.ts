@@ -115,15 +115,14 @@ describe('with a scripted agent', () => {
     await delay(300);
     expect(changes).toEqual([]);
     await host.client.invoke('sessions:setNotes', otherId, 'elsewhere');
-    await host.client.invoke('sessions:setNotes', id, 'one');
-    await host.client.invoke('sessions:setNotes', id, 'two');
+    for (const text of ['one', 'two']) writeFileSync(join(folder, 'a.txt'), text);
     await vi.waitFor(() => expect(changes).toEqual([id]));
-    expect(await host.client.invoke('sessions:getNotes', id)).toBe('two');
 
     await host.client.invoke('sessions:unwatchFiles');
     await host.client.invoke('sessions:setNotes', id, 'three');
     await delay(200);
     expect(changes).toEqual([id]);
+    expect(await host.client.invoke('sessions:getNotes', id)).toBe('three');
     await expect(host.client.invoke('sessions:setNotes', 'no-session', '')).rejects.toThrow(
       'Session not found: no-session',
     );
