@@ -112,8 +112,10 @@ describe('the end of background work', () => {
   ])('$name wakes the agent: $wakes', async ({ state, events, wakes }) => {
     Object.assign(session, state);
     await play(...events);
+    const calls = () => session.messages.filter(({ role }) => role === 'user').length;
+    if (wakes) await vi.waitFor(() => expect(calls()).toBe(1));
     await new Promise((resolve) => setTimeout(resolve, 50));
-    expect(session.messages.filter(({ role }) => role === 'user')).toHaveLength(wakes ? 1 : 0);
+    expect(calls()).toBe(wakes ? 1 : 0);
   });
 
   test.each([undefined, 'run'])('a stop by the user wakes nobody, except a task run (%s)', async (taskRunId) => {
@@ -121,8 +123,10 @@ describe('the end of background work', () => {
     await play(launch());
     Object.assign(task() ?? {}, { stopRequestedAt: Date.now() });
     await play(completed({ status: 'stopped' }));
-    await new Promise((resolve) => setTimeout(resolve, 50));
-    expect(session.messages.some(({ role }) => role === 'user')).toBe(taskRunId !== undefined);
+    const isAwake = () => session.messages.some(({ role }) => role === 'user');
+    if (taskRunId) await vi.waitFor(() => expect(isAwake()).toBe(true));
+    else await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(isAwake()).toBe(taskRunId !== undefined);
   });
 });
 
