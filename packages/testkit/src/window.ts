@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { BridgeLink, composeBridgeScript, HOST_BINDING, type HostHandlers } from '@orvik/desktop/shared/bridge-link';
+import type { LlmConnection } from '@orvik/shared/config/llm-connections';
 import { isLanguageCode, type LanguageCode } from '@orvik/shared/i18n/languages';
 import type { Browser, Page } from 'playwright-core';
 import { build, type Plugin } from 'vite';
@@ -43,6 +44,16 @@ export interface TestWindow {
   dispose(): Promise<void>;
 }
 
+const SCRIPTED_CONNECTION: LlmConnection = {
+  slug: 'test',
+  name: 'Test',
+  providerType: 'anthropic',
+  authType: 'none',
+  models: ['claude-opus-5-5', 'claude-haiku-5-5'],
+  defaultModel: 'claude-opus-5-5',
+  createdAt: 1,
+};
+
 export async function openTestWindow(options: TestWindowOptions = {}): Promise<TestWindow> {
   const folder = mkdtempSync(join(tmpdir(), 'orvik-window-'));
   let server: HeadlessServer | undefined;
@@ -56,6 +67,9 @@ export async function openTestWindow(options: TestWindowOptions = {}): Promise<T
     const [bridge] = await Promise.all([buildBridge(), buildPage(folder, options.scene)]);
     server = await startHeadlessServer(options.server);
     if (!options.isFirstStart) await server.client.invoke('onboarding:deferSetup');
+    // Scripted answers stand for those of a model.
+    if (options.server?.script && !options.isFirstStart)
+      await server.client.invoke('LLM_Connection:save', SCRIPTED_CONNECTION);
     browser = await launchBrowser();
     const errors: string[] = [];
     const openPage = createPageOpener({ browser, server, bridge, folder, errors, host: options.host ?? {} });

@@ -6,6 +6,7 @@ import type { SessionView } from '@orvik/shared/views/storage';
 import { useAtomValue } from 'jotai';
 import { useMemo } from 'react';
 import { bridge } from '../../ui/bridge.ts';
+import { t } from '../../ui/i18n.ts';
 import { useIsNarrow } from '../../ui/media.ts';
 import { sessionOptionsAtom } from '../session/atoms.ts';
 import { runSessionCommand } from '../session/run-command.ts';
@@ -40,6 +41,8 @@ export function useShellState({ store, workspaceId }: WindowState, openers: Open
     }),
     [workspaceId],
   );
+  // Not while the list is loading.
+  const isWithoutModel = llmConnections !== NO_CONNECTIONS && llmConnections.length === 0;
   const [sessionStatuses] = useServerValue(NO_STATUSES, loaders.statuses, followStatuses);
   const [labels] = useServerValue(NO_LABELS, loaders.labels, followLabels);
   // Saved views are announced as labels.
@@ -53,9 +56,13 @@ export function useShellState({ store, workspaceId }: WindowState, openers: Open
       onSessionStatusChange: (id, state) => void runSessionCommand(id, { type: 'setSessionStatus', state }),
       onSessionLabelsChange: (id, next) => void changeLabels(store, id, next),
       onCreateSession: (id, options) => createSession(store, id, options),
-      onSendMessage: (id, text, message) => sendMessage(store, id, text, message),
+      onSendMessage: async (id, text, message) => {
+        // Nothing could answer: the text stays with its writer.
+        if (isWithoutModel) throw new Error(t('settings.ai.noConnections'));
+        await sendMessage(store, id, text, message);
+      },
     }),
-    [store],
+    [store, isWithoutModel],
   );
   return useMemo(
     () => ({
@@ -64,8 +71,7 @@ export function useShellState({ store, workspaceId }: WindowState, openers: Open
       activeWorkspaceSlug: workspaces.find(({ id }) => id === workspaceId)?.slug ?? null,
       isCompactMode,
       llmConnections,
-      // Not while the list is loading.
-      isWithoutModel: llmConnections !== NO_CONNECTIONS && llmConnections.length === 0,
+      isWithoutModel,
       sessionStatuses,
       labels,
       views,
@@ -82,6 +88,7 @@ export function useShellState({ store, workspaceId }: WindowState, openers: Open
       workspaceId,
       isCompactMode,
       llmConnections,
+      isWithoutModel,
       sessionStatuses,
       labels,
       views,

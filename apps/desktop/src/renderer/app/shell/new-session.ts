@@ -17,7 +17,7 @@ export function useNewSession(show: (route: string, options: { newPanel?: boolea
   const store = useStore();
   const shell = useAppShell();
   const workspaceId = shell?.activeWorkspaceId;
-  const { onCreateSession, onSendMessage } = shell ?? {};
+  const { onCreateSession, onSendMessage, isWithoutModel } = shell ?? {};
   return useCallback(
     async ({ input, send, mode }: Record<string, string | undefined> = {}, newPanel = false): Promise<void> => {
       if (!workspaceId || !onCreateSession || !onSendMessage) return;
@@ -27,14 +27,15 @@ export function useNewSession(show: (route: string, options: { newPanel?: boolea
           return focusComposer(openId);
         const permissionMode = isPermissionMode(mode) ? mode : undefined;
         const { id } = await onCreateSession(workspaceId, { permissionMode });
-        if (input && send !== 'true') await addToDraft(store.get, store.set, id, input);
+        const isSent = send === 'true' && !isWithoutModel;
+        if (input && !isSent) await addToDraft(store.get, store.set, id, input);
         show(routes.view.allSessions(id), { newPanel });
-        if (input && send === 'true') await onSendMessage(id, input);
+        if (input && isSent) await onSendMessage(id, input);
       } catch (error) {
         toast.failure(error, t('projectInfo.newSessionFailed'));
       }
     },
-    [store, workspaceId, onCreateSession, onSendMessage, show],
+    [store, workspaceId, onCreateSession, onSendMessage, isWithoutModel, show],
   );
 }
 

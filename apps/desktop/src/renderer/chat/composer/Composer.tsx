@@ -6,6 +6,7 @@ import { getNextPermissionMode } from '../../app/session/permission-cycle.ts';
 import { runSessionCommand } from '../../app/session/run-command.ts';
 import { useSessionOptions } from '../../app/session/session-options.ts';
 import { type AppShellState, type MessageExtras, useAppShell } from '../../app/session/shell-context.ts';
+import { useServerChannels } from '../../app/shell/channels.ts';
 import { useActionHandler } from '../../ui/hotkeys/HotkeyProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { Button, IconButton } from '../../ui/kit/Button.tsx';
@@ -78,6 +79,7 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
   const navigation = useContext(NavigationContext);
   const root = useRef<HTMLDivElement>(null);
   const settings = useInputSettings();
+  const hasSources = useServerChannels()('sources:get');
   const { options, setPermissionMode, setOption } = useSessionOptions(sessionId);
   const { permissionMode } = options;
   const defaults = useWorkspaceDefaults(workspaceId);
@@ -259,14 +261,18 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
               header={header}
               tools={
                 <>
-                  <SourceSelector
-                    sources={sources}
-                    enabledSourceSlugs={enabledSourceSlugs}
-                    onSourcesChange={(sourceSlugs) => runSessionCommand(sessionId, { type: 'setSources', sourceSlugs })}
-                    workspaceId={workspaceId}
-                    sessionId={sessionId}
-                    isCompact={isCompact}
-                  />
+                  {hasSources && (
+                    <SourceSelector
+                      sources={sources}
+                      enabledSourceSlugs={enabledSourceSlugs}
+                      onSourcesChange={(sourceSlugs) =>
+                        runSessionCommand(sessionId, { type: 'setSources', sourceSlugs })
+                      }
+                      workspaceId={workspaceId}
+                      sessionId={sessionId}
+                      isCompact={isCompact}
+                    />
+                  )}
                   <MoreMenu>
                     {isCompact && (
                       <>

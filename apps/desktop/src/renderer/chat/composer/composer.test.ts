@@ -230,3 +230,24 @@ test('a folder to work in is chosen on the machine where the agent works', async
   await page.getByRole('button', { name: 'Choose', exact: true }).click();
   await page.getByRole('button', { name: 'a b' }).waitFor();
 });
+
+test('sources are offered only where the server has them', async () => {
+  const { page } = window;
+  const sources = page.getByRole('button', { name: 'Choose Sources' });
+  await page.getByRole('button', { name: 'Attach files' }).waitFor();
+  expect(await sources.count()).toBe(0);
+  await page.evaluate('desktopAPI.isChannelAvailable = () => true');
+  await page.keyboard.type('a');
+  await sources.waitFor();
+});
+
+test('without a model a message stays in the composer, and the user learns what to do', async () => {
+  const { page, server } = window;
+  await server.client.invoke('LLM_Connection:delete', 'test');
+  await page.getByText('No model is connected yet').waitFor();
+  await page.keyboard.type('hello');
+  await page.keyboard.press('Enter');
+  await page.getByText('Add a connection to get started.').waitFor();
+  expect(await field.innerText()).toBe('hello');
+  expect((await server.client.invoke('sessions:getMessages', sessionId))?.messages).toEqual([]);
+});

@@ -4,6 +4,7 @@ import { authRequestsAtomFamily, permissionRequestsAtomFamily } from '../../app/
 import { useAppShell } from '../../app/session/shell-context.ts';
 import { endSessionSwitch } from '../../app/session/switch-timing.ts';
 import type { WindowSession } from '../../app/session/types.ts';
+import { useServerChannels } from '../../app/shell/channels.ts';
 import { useFocusZone } from '../../ui/focus/FocusZoneProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { Button } from '../../ui/kit/Button.tsx';
@@ -155,12 +156,13 @@ function NewChat({ sessionId }: { sessionId: string }) {
   const t = useT();
   const store = useStore();
   const sources = useAppShell()?.sources ?? [];
+  const hasSources = useServerChannels()('sources:get');
   return (
     <div className="welcome">
       <h2>{t('chat.newChatTitle')}</h2>
       <p>{t('chat.newChatSubtitle')}</p>
       <SourceSuggestionChips
-        suggestions={getSuggestions(sources)}
+        suggestions={hasSources ? getSuggestions(sources) : []}
         onSelect={(suggestion) => {
           void addToDraft(store.get, store.set, sessionId, getSuggestionText(suggestion));
           focusComposer(sessionId);
