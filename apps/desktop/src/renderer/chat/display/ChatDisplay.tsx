@@ -162,7 +162,7 @@ function NewChat({ sessionId }: { sessionId: string }) {
       <h2>{t('chat.newChatTitle')}</h2>
       <p>{t('chat.newChatSubtitle')}</p>
       <SourceSuggestionChips
-        suggestions={hasSources ? getSuggestions(sources) : []}
+        suggestions={getSuggestions(sources, { canConnect: hasSources })}
         onSelect={(suggestion) => {
           void addToDraft(store.get, store.set, sessionId, getSuggestionText(suggestion));
           focusComposer(sessionId);

@@ -46,6 +46,7 @@ it('suggests what the sources are good for', () => {
   const api = (baseUrl: string) => ({ baseUrl, authType: 'oauth' as const });
   const kinds = (sources: LoadedSource[]) => getSuggestions(sources).map(({ kind, sourceSlug }) => sourceSlug ?? kind);
   expect(kinds([])).toEqual(['connectEmail', 'files', 'news']);
+  expect(getSuggestions([], { canConnect: false })).toEqual([{ kind: 'files' }, { kind: 'news' }]);
   const sources = [
     source('tracker', 'acme'),
     source('mail', 'google', 'https://gmail.googleapis.com/gmail/v1'),

@@ -36,16 +36,16 @@ const SERVICES: readonly (readonly [RegExp, SourceKind])[] = [
   [/drive|docs|sheets|sharepoint|\/sites/i, 'docs'],
 ];
 
-/** What a new session could begin with, from the sources that can be used. */
-export function getSuggestions(sources: readonly LoadedSource[]): Suggestion[] {
+/** What a new session could begin with, from the sources that can be used. `canConnect`: new ones can be added. */
+export function getSuggestions(sources: readonly LoadedSource[], { canConnect = true } = {}): Suggestion[] {
   const usable = sources.filter(({ config }) => config.enabled && config.connectionStatus !== 'failed');
   const offered = usable.map(({ config }): Suggestion & { kind: SourceKind } => {
     return { kind: classifySource(config), sourceSlug: config.slug, sourceName: config.name };
   });
   const firstOfKind = SOURCE_KINDS.flatMap((kind) => offered.find((suggestion) => suggestion.kind === kind) ?? []);
   const others = offered.filter(({ kind }) => kind === 'source');
-  const hasEmail = firstOfKind.some(({ kind }) => kind === 'email');
-  const general = GENERAL_KINDS.filter((kind) => !(hasEmail && kind === 'connectEmail')).map((kind) => ({ kind }));
+  const needsEmail = canConnect && !firstOfKind.some(({ kind }) => kind === 'email');
+  const general = GENERAL_KINDS.filter((kind) => needsEmail || kind !== 'connectEmail').map((kind) => ({ kind }));
   return [...firstOfKind, ...others, ...general].slice(0, MAX_SUGGESTIONS);
 }
 
