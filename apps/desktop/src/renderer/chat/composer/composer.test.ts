@@ -247,7 +247,7 @@ test('without a model a message stays in the composer, and the user learns what 
   await page.getByText('No model is connected yet').waitFor();
   await page.keyboard.type('hello');
   await page.keyboard.press('Enter');
-  await page.getByText('Add a connection to get started.').waitFor();
+  await page.getByText('Add a connection to get started.').first().waitFor();
   expect(await field.innerText()).toBe('hello');
   expect((await server.client.invoke('sessions:getMessages', sessionId))?.messages).toEqual([]);
 });
