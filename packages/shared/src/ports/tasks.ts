@@ -3,7 +3,7 @@ import type { CreateSessionOptions } from '../protocol/session-records.ts';
 /** Tasks that run as a graph of sessions. */
 export interface TasksPort {
   parseTaskSpec(spec: unknown): { success: true; spec: TaskSpec } | { success: false; errors: string[] };
-  /** Saves the specification and creates the task's orchestrator session. */
+  /** Saves the task and creates its orchestrator session. */
   createTaskFromSpec(
     host: TaskHost,
     workspaceId: string,
