@@ -245,12 +245,15 @@ export class BrowserWindow implements ShellWindow, WindowListener {
     this.#events.emit(isFocused ? 'focus' : 'blur');
   }
 
-  tellNoneFocused(): void {
-    if (!this.#isFocused) return;
-    // The browser says so as well when a dialog of its own comes and goes.
-    this.#start(async ({ session }) => {
-      await delay(50);
-      if (!(await session.evaluate('document.hasFocus()'))) this.tellFocus(false);
+  checkFocus(): void {
+    this.#start(async ({ browser, session, windowId }) => {
+      try {
+        if (await session.evaluate('document.hasFocus()')) browser.tellFocused(windowId);
+        else this.tellFocus(false);
+      } catch (error) {
+        // The next page tells of its focus itself.
+        if (!(error instanceof DevToolsError)) throw error;
+      }
     });
   }
 
@@ -364,7 +367,7 @@ export class BrowserWindow implements ShellWindow, WindowListener {
 
   #onPageEvent(event: PageEvent): void {
     if (event[0] === 'shortcut') this.#events.emit('shortcut', event[1]);
-    else if (event[0] === 'focus') this.#start(async ({ browser, windowId }) => browser.tellFocused(windowId));
+    else if (event[0] === 'focus' || event[0] === 'blur') this.#start(async ({ browser }) => browser.checkFocus());
     else if (event[0] === 'dark') this.#context.onDark(event[1]);
     else if (event[0] === 'window') this.#events.emit('newWindowRefused', event[1]);
     else if (event[0] === 'inspect') this.#start(() => this.toggleInspector());

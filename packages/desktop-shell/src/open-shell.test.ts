@@ -195,7 +195,8 @@ it("hears a window's own page and no frame inside it", async () => {
   const window = shell.createWindow({ width: 800, height: 600, backgroundColor: '#000000', isOwnUrl: () => true });
   const messages: string[] = [];
   window.on('message', (text) => messages.push(text));
-  window.setPageScript('tellTest(window === top ? "page" : "frame")', 'tellTest');
+  // A busy browser runs it in the empty page too that a new window shows first.
+  window.setPageScript('if (location.protocol === "file:") tellTest(window === top ? "page" : "frame")', 'tellTest');
   await window.load(write(`<iframe src="${pathToFileURL(join(folder, 'other.html'))}"></iframe>`));
   window.setPageScript('tellTest("new script")', 'tellTest');
   await window.reload();

@@ -12,6 +12,7 @@ export type PageEvent =
   | ['shortcut', key: KeyPress]
   | ['navigate', url: string, type: 'push' | 'replace' | 'reload' | 'traverse']
   | ['focus']
+  | ['blur']
   | ['dark', isDark: boolean]
   | ['window', url: string]
   | ['inspect'];

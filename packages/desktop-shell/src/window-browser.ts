@@ -8,8 +8,8 @@ import type { ShellFolders, ShellProxy } from './shell-host.ts';
 /** What the browser tells a window about itself. */
 export interface WindowListener {
   tellFocus(isFocused: boolean): void;
-  /** No window of the browser seems to have the focus. */
-  tellNoneFocused(): void;
+  /** The focus has moved; the page knows whether it has it. */
+  checkFocus(): void;
   tellSize(width: number, height: number): void;
   /** The window is gone, for whatever reason. */
   tellClosed(): void;
@@ -44,9 +44,6 @@ interface OpenWindow {
 /** Function by which the helper reaches the host. */
 const HELPER_BINDING = 'tellHost';
 
-/** What the browser names when none of its windows has the focus. */
-const NO_WINDOW = -1;
-
 /** Without a question to the user. Each is granted by itself: a browser refuses a list with one name that it lacks. */
 const PERMISSIONS = [
   'clipboardReadWrite',
@@ -67,6 +64,7 @@ export class WindowBrowser {
   readonly #helper: DevToolsSession;
   readonly #windows = new Map<number, OpenWindow>();
   readonly #inspectors = new Map<string, string>();
+  #focusTimer: NodeJS.Timeout | undefined;
   /** Settles when every window that is being opened is in `#windows`. */
   #opening: Promise<unknown> = Promise.resolve();
 
@@ -148,6 +146,7 @@ export class WindowBrowser {
 
   async close(): Promise<void> {
     await this.#process.close();
+    clearTimeout(this.#focusTimer);
   }
 
   async #create(listener: WindowListener, place: WindowPlace, isHidden: boolean): Promise<number> {
@@ -176,10 +175,10 @@ export class WindowBrowser {
       for (const windowId of [...this.#windows.keys()]) this.#tellClosed(windowId);
     });
     this.#helper.on('Runtime.bindingCalled', ({ payload }) => {
-      const [event, id, width, height]: [event: 'focus' | 'size', ...numbers: [number, number, number]] =
-        JSON.parse(payload);
-      if (event === 'size') this.#windows.get(id)?.listener.tellSize(width, height);
-      else this.tellFocused(id);
+      const notice: ['focus'] | ['size', id: number, width: number, height: number] = JSON.parse(payload);
+      if (notice[0] === 'focus') return this.checkFocus();
+      const [, id, width, height] = notice;
+      this.#windows.get(id)?.listener.tellSize(width, height);
     });
     await this.#helper.send('Runtime.enable');
     await this.#helper.send('Runtime.addBinding', { name: HELPER_BINDING });
@@ -222,13 +221,21 @@ export class WindowBrowser {
     return null;
   }
 
-  /** Called for a page that noticed it, too: the browser's own notice can come before the window is known. */
+  /**
+   * Asks every page after each notice, of a page or of the browser: notices of different windows overtake each other, and
+   * a page's last answer is the truth.
+   */
+  checkFocus(): void {
+    clearTimeout(this.#focusTimer);
+    // A dialog of the browser's own comes and goes.
+    this.#focusTimer = setTimeout(() => {
+      for (const { listener } of this.#windows.values()) listener.checkFocus();
+    }, 50);
+  }
+
+  /** The one that loses the focus hears it first. */
   tellFocused(focusedId: number): void {
-    // The one that loses the focus hears it first.
-    for (const [id, { listener }] of this.#windows) {
-      if (focusedId === NO_WINDOW) listener.tellNoneFocused();
-      else if (id !== focusedId) listener.tellFocus(false);
-    }
+    for (const [id, { listener }] of this.#windows) if (id !== focusedId) listener.tellFocus(false);
     this.#windows.get(focusedId)?.listener.tellFocus(true);
   }
 

@@ -59,11 +59,11 @@ globalThis.shell = {
     await chrome.tabs.setZoom(tabId, factor);
   },
 
-  /** Tells where the focus goes, and the sizes of windows. */
+  /** Tells when the focus moves, and the sizes of windows. */
   async watch(tell) {
     // The browser's own signs of a download have no place in these windows.
     await chrome.downloads.setUiOptions({ enabled: false });
-    chrome.windows.onFocusChanged.addListener((id) => tell(JSON.stringify(['focus', id])));
+    chrome.windows.onFocusChanged.addListener(() => tell(JSON.stringify(['focus'])));
     chrome.windows.onBoundsChanged.addListener(({ id, width, height, state }) => {
       if (state === 'normal') tell(JSON.stringify(['size', id, width, height]));
     });

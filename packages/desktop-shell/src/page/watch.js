@@ -73,7 +73,7 @@ function watchPage(settings) {
     tell('navigate', event.destination.url, event.navigationType);
   });
 
-  window.addEventListener('focus', () => tell('focus'));
+  for (const type of ['focus', 'blur']) window.addEventListener(type, () => tell(type));
   if (document.hasFocus()) tell('focus');
 
   const dark = matchMedia('(prefers-color-scheme: dark)');
