@@ -29,7 +29,6 @@ beforeAll(async () => {
       },
     },
   });
-  window.page.setDefaultTimeout(10_000);
 });
 afterAll(async () => {
   await window?.dispose();

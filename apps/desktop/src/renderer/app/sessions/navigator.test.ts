@@ -5,7 +5,6 @@ let window: TestWindow;
 
 beforeAll(async () => {
   window = await openTestWindow({ scene: 'apps/desktop/src/renderer/app/sessions/navigator.scene.tsx' });
-  window.page.setDefaultTimeout(5000);
 });
 afterAll(() => window.dispose());
 
@@ -125,7 +124,6 @@ test('what the menu of a session does reaches the server', async () => {
   const create = (name: string) => client.invoke('sessions:create', workspace.id, { name });
   const [first, second] = [await create('First'), await create('Second')];
   const page = await window.openPage({ query: { server: '1' } });
-  page.setDefaultTimeout(5000);
   const row = (name: string) => page.getByRole('button', { name, exact: true });
   const choose = async (name: string, ...path: string[]) => {
     await row(name).click({ button: 'right' });

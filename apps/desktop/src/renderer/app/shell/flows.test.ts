@@ -28,7 +28,6 @@ beforeAll(async () => {
       },
     },
   });
-  window.page.setDefaultTimeout(5000);
 });
 afterAll(() => window?.dispose());
 

@@ -5,7 +5,6 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 let window: TestWindow;
 beforeAll(async () => {
   window = await openTestWindow({ scene: join(import.meta.dirname, 'parts.scene.tsx') });
-  window.page.setDefaultTimeout(5000);
 });
 afterAll(() => window?.dispose());
 

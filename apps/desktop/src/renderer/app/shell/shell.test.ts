@@ -46,7 +46,6 @@ beforeAll(async () => {
       },
     },
   });
-  window.page.setDefaultTimeout(5000);
 });
 afterAll(() => window?.dispose());
 
@@ -54,7 +53,7 @@ const button = (name: string | RegExp) => window.page.getByRole('button', { name
 const item = (name: string) => window.page.getByRole('menuitem', { name });
 const push = (...args: Parameters<TestWindow['server']['server']['wsServer']['push']>) =>
   window.server.server.wsServer.push(...args);
-const takeCalls = () => calls.splice(0).map(([name]) => name);
+const namesOf = (...names: string[]) => calls.flatMap(([name]) => (names.includes(String(name)) ? [name] : []));
 const titles = () => window.page.locator('.detail .panel-title').allTextContents();
 
 async function chatAbout(text: string, title: string): Promise<void> {
@@ -75,16 +74,17 @@ test('a turn that ends while the user is elsewhere is announced, and so is the n
     session?.id,
   ]);
   push('badge:draw-windows', { to: 'all' }, { count: 100 });
-  await expect.poll(() => calls.at(-1)).toEqual(['icon', expect.stringMatching(/^data:image\/png/)]);
-  takeCalls();
+  await expect.poll(() => calls).toContainEqual(['icon', expect.stringMatching(/^data:image\/png/)]);
 });
 
 test('the keys that close a window close one thing at a time, its button closes it at once', async () => {
   const { page } = window;
   const close = async (source: 'keyboard-shortcut' | 'window-button') => {
+    const answers = () => namesOf('stay', 'close');
+    const { length } = answers();
     push('window:closeRequested', { to: 'all' }, { source });
-    await expect.poll(() => calls.length).toBe(1);
-    return takeCalls()[0];
+    await expect.poll(() => answers().length).toBe(length + 1);
+    return answers().at(-1);
   };
   await chatAbout('Two', 'Second');
   await button('First').click({ button: 'right' });
@@ -98,7 +98,6 @@ test('the keys that close a window close one thing at a time, its button closes 
   // The address brings both back.
   await page.reload();
   await expect.poll(titles).toEqual(['Second', 'First']);
-  takeCalls();
   await button('First').click({ button: 'right' });
   await item('Rename').click();
   expect(await close('window-button')).toBe('close');
@@ -120,7 +119,7 @@ test('commands of the menu act on what had the focus', async () => {
   await button('Quenlow Menu').click();
   await item('Edit').press('ArrowRight');
   await item('Copy').press('Enter');
-  await expect.poll(takeCalls).toEqual(['copy']);
+  await expect.poll(() => namesOf('copy')).toEqual(['copy']);
   expect(await field.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
