@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   for (const child of started) child.kill('SIGKILL');
-  await vi.waitFor(() => expect(browsers()).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(browsers()).toEqual([]));
   await display.end();
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
@@ -57,7 +57,7 @@ function browsers(): string[] {
 
 it('runs once, takes over later launches and leaves nothing behind', async () => {
   const first = start(entry);
-  await vi.waitFor(() => expect(first.lines).toEqual([['loaded']]), 15_000);
+  await vi.waitFor(() => expect(first.lines).toEqual([['loaded']]));
   const second = start('orvik-trial://settings', '--flag');
   expect(await once(second.child, 'exit')).toEqual([0, null]);
   expect(second.lines).toEqual([['handed over']]);
@@ -67,13 +67,13 @@ it('runs once, takes over later launches and leaves nothing behind', async () =>
   first.child.kill('SIGTERM');
   expect(await once(first.child, 'exit')).toEqual([0, null]);
   // The browser's helpers follow it.
-  await vi.waitFor(() => expect(browsers()).toEqual([]), 5000);
+  await vi.waitFor(() => expect(browsers()).toEqual([]));
 });
 
 it('starts again right after it was killed', async () => {
   const first = start(entry);
-  await vi.waitFor(() => expect(first.lines).toEqual([['loaded']]), 15_000);
+  await vi.waitFor(() => expect(first.lines).toEqual([['loaded']]));
   first.child.kill('SIGKILL');
   const next = start(entry);
-  await vi.waitFor(() => expect(next.lines).toEqual([['loaded']]), 15_000);
+  await vi.waitFor(() => expect(next.lines).toEqual([['loaded']]));
 });

@@ -56,11 +56,11 @@ test('windows come, close as their pages wish, and come back at the next start',
   const [first] = shell.windows;
   const garden = await addWorkspace({ name: 'Garden', rootPath: join(folder, 'garden') });
   await first?.evaluate(`desktopAPI.openWorkspace('${garden.id}')`);
-  await vi.waitFor(async () => expect(await titles(shell)).toEqual(['My Workspace', 'Garden']), 10_000);
+  await vi.waitFor(async () => expect(await titles(shell)).toEqual(['My Workspace', 'Garden']));
   await first?.setBounds({ x: 40, y: 60, width: 1000, height: 700 });
 
   shell.quit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0), 10_000);
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0));
   expect(existsSync(join(CONFIG_DIR, '.server.lock'))).toBe(false);
   const { windows } = JSON.parse(readFileSync(join(CONFIG_DIR, 'window-state.json'), 'utf8'));
   expect(windows).toMatchObject([{ bounds: { x: 40, y: 60, width: 1000, height: 700 } }, { workspaceId: garden.id }]);
@@ -83,7 +83,7 @@ test('windows come, close as their pages wish, and come back at the next start',
   await one?.evaluate('answers = false');
   const askedAt = Date.now();
   await display.press('Quenlow', 'ctrl+w');
-  await vi.waitFor(() => expect(one?.isDestroyed).toBe(true), 10_000);
+  await vi.waitFor(() => expect(one?.isDestroyed).toBe(true));
   expect(Date.now() - askedAt).toBeGreaterThan(2_500);
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0), 10_000);
-}, 60_000);
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0));
+});

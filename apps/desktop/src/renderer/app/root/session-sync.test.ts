@@ -153,7 +153,7 @@ test.each([
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(held()?.messages.at(-1)?.content).toBe('Let me ');
   line.mend();
-  await expect.poll(() => held()?.messages.at(-1)?.content, { timeout: 10_000 }).toMatch(/^It says/);
+  await expect.poll(() => held()?.messages.at(-1)?.content).toMatch(/^It says/);
   if (isMendedEarly) expect(held()?.messages.at(-1)).toMatchObject({ content: 'It says ', isStreaming: true });
   steps.mended.resolve();
 
@@ -183,7 +183,7 @@ test('a short loss is made good by the events themselves', async () => {
   line.cut();
   line.mend();
   cut.resolve();
-  await expect.poll(() => held()?.isProcessing, { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => held()?.isProcessing).toBe(false);
   expect(shown(held()?.messages)).toEqual(shown((await serverSession())?.messages));
   expect(store.get(loadedSessionIdsAtom)).toBe(loaded);
 });
