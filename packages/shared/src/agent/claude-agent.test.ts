@@ -329,7 +329,10 @@ describe.concurrent('with the real executable', () => {
   });
 
   test('a process that dies is reported, and the next turn goes on with the conversation', async ({ expect }) => {
-    const session = await startSession([call('Bash', { command: 'kill -9 $PPID' }), say('Back.')], {
+    // It writes its transcript with a delay; one that dies before leaves nothing to go on with.
+    const written = `grep -rls 'Remember: blue' ~/.claude/projects | xargs -r grep -s '"type":"assistant"'`;
+    const command = `until [ "$(${written})" ]; do sleep 0.05; done; kill -9 $PPID`;
+    const session = await startSession([call('Bash', { command }), say('Back.')], {
       session: { permissionMode: 'allow-all' },
     });
     const events = await session.send('Remember: blue');
