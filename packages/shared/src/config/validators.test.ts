@@ -167,7 +167,7 @@ const meta = '---\nname: A\ndescription: B\n---\n';
 test.each([
   ['a', `${meta}Do it.`, []],
   ['a', `${meta}\n `, ['content: Skill content is empty (nothing after frontmatter)']],
-  ['a', 'Do it.', [expect.stringMatching(/^name: /), expect.stringMatching(/^description: /)]],
+  ['a', `Do it.\n\n${meta}`, [expect.stringMatching(/^name: /), expect.stringMatching(/^description: /)]],
   [
     'a',
     '---\nname: ""\ndescription: B\n---\nDo it.',
@@ -258,10 +258,13 @@ test('a whole workspace', () => {
   put(join(workspace, 'sources/github/config.json'), source({ mcp: { transport: 'stdio', command: 'x' } }));
   put(join(workspace, 'sources/github/permissions.json'), { allowedBashPatterns: ['('] });
   put(join(workspace, 'sources/empty/x'), '');
+  put(join(workspace, 'sources/broken/config.json'), '{');
   put(join(workspace, 'skills/my-skill/SKILL.md'), `${meta}Do it.`);
-  expect(issuesOf(validators.validateAllSources(workspace)).sort()).toEqual([
-    ': config.json not found',
-    '[: guide.md not found (recommended for usage guidelines)]',
+  const { errors, warnings } = validators.validateAllSources(workspace);
+  expect([...errors, ...warnings].map(({ file, message }) => `${file}: ${message}`).sort()).toEqual([
+    expect.stringMatching(/^sources\/broken\/config.json: Invalid JSON: /),
+    'sources/empty/config.json: config.json not found',
+    'sources/github/guide.md: guide.md not found (recommended for usage guidelines)',
   ]);
   expect(validators.validateAllSkills(workspace).warnings).toMatchObject([
     { file: 'skills/my-skill/', suggestion: expect.stringMatching(/^Search for 'my skill icon' on /) },

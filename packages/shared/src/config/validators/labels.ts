@@ -97,27 +97,25 @@ export function validateLabels(workspaceRootPath: string): ValidationResult {
 }
 
 export function validateLabelsContent(text: string): ValidationResult {
-  return validateJson(text, FILE, LabelsSchema, ({ labels }) => [
-    ...duplicateIds(listPlaces(labels, 'labels', Number.POSITIVE_INFINITY)),
-    ...tooDeep(listPlaces(labels, 'labels', MAX_DEPTH)),
-    ...ruleProblems(listPlaces(labels, 'labels', Number.POSITIVE_INFINITY)),
-  ]);
+  return validateJson(text, FILE, LabelsSchema, ({ labels }) => {
+    const places = listPlaces(labels, 'labels');
+    return [...duplicateIds(places), ...tooDeep(places), ...ruleProblems(places)];
+  });
 }
 
 interface LabelPlace {
   label: Label;
   /** As issues name it: "labels[1].children[0]". */
   path: string;
-  /** How many more levels the search may go down from here. */
-  levelsLeft: number;
+  /** 1 at the top. */
+  level: number;
 }
 
-/** The labels of a tree in document order, down to the given number of levels. */
-function listPlaces(labels: Label[], listPath: string, levels: number): LabelPlace[] {
+/** The labels of a tree in document order. */
+function listPlaces(labels: Label[], listPath: string, level = 1): LabelPlace[] {
   return labels.flatMap((label, i) => {
-    const place = { label, path: `${listPath}[${i}]`, levelsLeft: levels - 1 };
-    if (!label.children || levels <= 1) return [place];
-    return [place, ...listPlaces(label.children, `${place.path}.children`, levels - 1)];
+    const path = `${listPath}[${i}]`;
+    return [{ label, path, level }, ...listPlaces(label.children ?? [], `${path}.children`, level + 1)];
   });
 }
 
@@ -139,7 +137,7 @@ function duplicateIds(places: LabelPlace[]): ValidationIssue[] {
 
 function tooDeep(places: LabelPlace[]): ValidationIssue[] {
   return places
-    .filter(({ label, levelsLeft }) => levelsLeft === 0 && label.children?.length)
+    .filter(({ label, level }) => level === MAX_DEPTH && label.children?.length)
     .map(({ path }) =>
       errorIssue(
         FILE,

@@ -86,9 +86,9 @@ export function validateSkillContent(text: string, slug: string): ValidationResu
 
 /** The block between a first line "---" and the next one. A text without it is all body. */
 function splitFrontMatter(text: string): { frontMatter: string; body: string } {
-  const [block, frontMatter = ''] =
-    /^---[ \t]*\r?\n([\s\S]*?)(?:^---[ \t]*(?:\r?\n|$(?![\s\S])))/m.exec(stripBom(text)) ?? [];
-  return { frontMatter, body: stripBom(text).slice(block?.length ?? 0) };
+  const content = stripBom(text);
+  const [block = '', frontMatter = ''] = /^---[ \t]*\r?\n((?:[\s\S]*?\n)??)---[ \t]*(?:\r?\n|$)/.exec(content) ?? [];
+  return { frontMatter, body: content.slice(block.length) };
 }
 
 function suggestSlug(slug: string): string {

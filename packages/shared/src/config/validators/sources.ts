@@ -118,7 +118,9 @@ export function validateSource(workspaceRootPath: string, slug: string): Validat
     joinQuenlowManagedPath(sources, slug, 'config.json'),
     errorIssue(file, '', 'config.json not found', suggestion),
     (text) => {
-      const report = validateJson(text, 'config.json', SourceConfigSchema);
+      const syntax = validateJson(text, file, z.unknown());
+      if (!syntax.valid) return syntax;
+      const report = validateSourceConfigContent(text);
       const hasGuide = existsSync(joinQuenlowManagedPath(sources, slug, 'guide.md'));
       const missingGuide = warningIssue(
         `sources/${slug}/guide.md`,
