@@ -39,9 +39,10 @@ test('presets are installed once, and a valid edit stays', () => {
   put('dracula.json', { accent: 'red' });
   put('broken.json', 'null');
   put('a.json.json', { accent: 'red' });
+  put('number.json', { name: 2026, accent: 'red' });
   const themes = loadPresetThemes();
-  expect(themes).toHaveLength(shipped.length + 1);
-  expect(themes.slice(0, 2).map((entry) => entry.id)).toEqual(['default', 'a.json']);
+  expect(themes).toHaveLength(shipped.length + 2);
+  expect(themes.slice(0, 2).map((entry) => entry.id)).toEqual(['default', 'number']);
   expect(loadPresetTheme('nord')?.theme.name).toBe('My Nord');
   expect(loadPresetTheme('dracula')?.theme.name).toBe('Dracula');
 

@@ -50,7 +50,8 @@ export function ensurePresetThemes(): void {
 /** All presets: the default one first, the others by name. Unreadable files are left out. */
 export function loadPresetThemes(): PresetThemeEntry[] {
   ensurePresetThemes();
-  const nameOf = ({ id, theme }: PresetThemeEntry) => theme.name || id;
+  // The files are read unchecked: a name that is a number must not cost the whole list.
+  const nameOf = ({ id, theme }: PresetThemeEntry) => String(theme.name || id);
   return themeFiles(PRESETS_DIR)
     .flatMap((name) => readPreset(name.replace('.json', ''), join(PRESETS_DIR, name)) ?? [])
     .sort((a, b) => Number(b.id === 'default') - Number(a.id === 'default') || nameOf(a).localeCompare(nameOf(b)));
