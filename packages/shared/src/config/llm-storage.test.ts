@@ -50,6 +50,8 @@ test('adds, chooses and marks connections', () => {
   expect(setDefaultLlmConnection('unknown')).toBe(false);
   touchLlmConnection('a');
   expect(getLlmConnection('a')?.lastUsedAt).toBeGreaterThan(1);
+  store({ llmConnections: [connection], defaultLlmConnection: '' });
+  expect(getDefaultLlmConnection()).toBe('a');
 });
 
 test('an update keeps what it leaves out, removes what it sets to null and drops unknown fields', () => {

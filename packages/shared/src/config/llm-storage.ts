@@ -44,7 +44,7 @@ export function getLlmConnection(slug: string): LlmConnection | null {
 export function getDefaultLlmConnection(): string | null {
   const config = loadStoredConfig();
   const first = config?.llmConnections?.[0];
-  return first ? (config.defaultLlmConnection ?? first.slug) : null;
+  return first ? config.defaultLlmConnection || first.slug : null;
 }
 
 /** False when the slug is taken. */
