@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { CONFIG_DIR } from '@orvik/shared/config/paths';
-import { type Logger, safeStringify } from '@orvik/shared/utils/debug';
+import { type Logger, safeStringify, toLogText } from '@orvik/shared/utils/debug';
 
 type Level = 'debug' | 'info' | 'warn' | 'error';
 
@@ -52,8 +52,8 @@ export function createAppLogger(scope?: string): Logger {
       const timestamp = new Date().toISOString();
       const values = message.map((value) => normalizeLogValue(value));
       writeToFile({ timestamp, level, scope, message: values });
-      const texts = values.map((value) => (typeof value === 'object' ? safeStringify(value) : String(value)));
-      const line = [timestamp, level.toUpperCase().padEnd(5), scope ? `[${scope}]` : '', ...texts].join(' ');
+      const start = [timestamp, level.toUpperCase().padEnd(5), scope ? `[${scope}]` : ''];
+      const line = [...start, ...values.map(toLogText)].join(' ');
       const stream = level === 'warn' || level === 'error' ? process.stderr : process.stdout;
       stream.write(`${line}\n`);
     };

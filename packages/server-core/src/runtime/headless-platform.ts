@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path';
 import { APP_ROOT, isEqualOrDescendant } from '@orvik/shared/config/paths';
-import { isDebugEnabled, type Logger, safeStringify } from '@orvik/shared/utils/debug';
+import { isDebugEnabled, type Logger, toLogText } from '@orvik/shared/utils/debug';
 import { APP_VERSION } from '@orvik/shared/version';
 import type { ServerPlatform } from './platform.ts';
 
@@ -46,8 +46,7 @@ export function createConsoleLogger(): Logger {
   const write =
     (level: string, stream: NodeJS.WriteStream) =>
     (...values: unknown[]) => {
-      const texts = values.map((value) => (typeof value === 'object' ? toText(value) : String(value)));
-      stream.write(`${new Date().toISOString()} ${level.padEnd(5)} ${texts.join(' ')}\n`);
+      stream.write(`${new Date().toISOString()} ${level.padEnd(5)} ${values.map(toLogText).join(' ')}\n`);
     };
   const debug = write('DEBUG', process.stdout);
   return {
@@ -58,9 +57,4 @@ export function createConsoleLogger(): Logger {
       if (isDebugEnabled()) debug(...values);
     },
   };
-}
-
-/** An error's own fields are not in its JSON. */
-function toText(value: unknown): string {
-  return value instanceof Error ? (value.stack ?? String(value)) : safeStringify(value);
 }

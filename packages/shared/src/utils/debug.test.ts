@@ -28,6 +28,8 @@ test('lines are written only in debug mode, and never beside JSON output', () =>
   createLogger('area').warn('on', 1, null, ['a']);
   createLogger('').info('on');
   expect(lines).toEqual(['[area] WARN  on 1 null ["a"]\n', 'INFO  on\n']);
+  debug('failed:', new Error('no room'));
+  expect(lines[2]).toMatch(/^failed: Error: no room\n/);
 });
 
 test('cyclic values are written, shared ones in full, and all reach the application log', () => {

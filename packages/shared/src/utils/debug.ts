@@ -59,9 +59,15 @@ export function safeStringify(value: unknown): string {
   }
 }
 
+/** A value as a line of a log shows it. The JSON of an error would be empty. */
+export function toLogText(value: unknown): string {
+  if (value instanceof Error) return value.stack ?? String(value);
+  return typeof value === 'object' ? safeStringify(value) : String(value);
+}
+
 function output(scope: string, message: string, args: unknown[]): void {
-  const texts = args.map((arg) => (typeof arg === 'object' ? safeStringify(arg) : String(arg)));
-  const line = [`${new Date().toISOString()} ${scope && `[${scope}] `}${message}`, ...texts].join(' ');
+  const start = `${new Date().toISOString()} ${scope && `[${scope}] `}${message}`;
+  const line = [start, ...args.map(toLogText)].join(' ');
   desktopLog?.(line.trim());
   // Never standard output: it carries protocol and JSON in some processes.
   if (typeof process !== 'undefined' && process.stderr) process.stderr.write(`${line}\n`);
