@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { joinQuenlowManagedPath } from '../config/paths.ts';
 import { createUniqueFile, extractBase64Binary, formatBytes, sanitizeFilename } from './binary-detection.ts';
 import { debug } from './debug.ts';
-import { hasErrorCode, messageOf } from './errors.ts';
+import { messageOf } from './errors.ts';
+import { atomicWriteFileSync } from './files.ts';
 
 /** A picture, sound or document that stood as text in a JSON result. */
 interface ExtractedAsset {
@@ -112,11 +113,8 @@ function saveExtractedAsset(
     const sha256 = createHash('sha256').update(data).digest('hex');
     const name = `${sanitizeFilename(toolName) || 'tool_result'}_${sha256.slice(0, 16)}${media.ext}`;
     const absolutePath = joinQuenlowManagedPath(folder, name);
-    try {
-      writeFileSync(absolutePath, data, { flag: 'wx' });
-    } catch (error) {
-      if (!hasErrorCode(error, 'EEXIST')) throw error;
-    }
+    // Whole or not at all: a later result takes what is there for the same medium.
+    if (!existsSync(absolutePath)) atomicWriteFileSync(absolutePath, data);
     const relativePath = `downloads/assets/${name}`;
     const size = data.length;
     return { absolutePath, relativePath, size, sizeHuman: formatBytes(size), sha256, ...description };
