@@ -43,9 +43,9 @@ export function isSafeSlugSegment(value: unknown): value is string {
 }
 
 export function isReservedSourceSlug(slug: string): boolean {
-  // As tool names hold it: those of a source "session__x" would pass for the application's own.
-  const name = slug.toLowerCase().replace(/[^a-z0-9_-]/g, '_');
-  return [...RESERVED_SOURCE_SLUGS].some((reserved) => name === reserved || name.startsWith(`${reserved}_`));
+  // As tool names begin with it: those of a source "session__x" would pass for the application's own.
+  const prefix = `${slug.toLowerCase().replace(/[^a-z0-9_-]/g, '_')}__`;
+  return [...RESERVED_SOURCE_SLUGS].some((reserved) => prefix.startsWith(`${reserved}__`));
 }
 
 /** Guards a slug before it becomes part of a path. */

@@ -38,9 +38,9 @@ test('undeclared fields are dropped only where the source says so', () => {
 
 test('a source gets no server without tools, or when they would pass for tools of the session', () => {
   const servers = createSourceProxyServers({
-    getConnectedSlugs: () => ['a', 'b', 'session', 'session__x', 'Session._x', 'sessions'],
+    getConnectedSlugs: () => ['a', 'b', 'session', 'session_', 'session__x', 'Session._x', 'session_notes'],
     getTools: (slug) => (slug === 'b' ? [] : [{ name: 'browser_tool' }]),
     callTool: async () => ({ content: '', isError: false }),
   });
-  expect(Object.keys(servers)).toEqual(['a', 'sessions']);
+  expect(Object.keys(servers)).toEqual(['a', 'session_notes']);
 });
