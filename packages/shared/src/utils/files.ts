@@ -108,7 +108,11 @@ export function atomicWriteFileSync(path: string, data: string | Uint8Array): vo
     writeFileSync(temporary, data);
     renameSync(temporary, path);
   } catch (error) {
-    rmSync(temporary, { force: true });
+    try {
+      rmSync(temporary, { force: true });
+    } catch {
+      // The first failure is the one to tell.
+    }
     throw error;
   }
 }
