@@ -165,6 +165,8 @@ async function finishStart(shell: ShellHost, end: ApplicationEnd, updater: AutoU
     shell
       .registerScheme(appSettings.deepLinkScheme)
       .catch((error: unknown) => mainLog.warn('[deep-link] The system does not bring links here:', error));
+  } else {
+    mainLog.info('[deep-link] Skipping OS protocol registration in Quenlow safe-dev mode');
   }
   void updater.check();
   const stopMonitor = monitorQuenlowDevQuitRequests(() => {
