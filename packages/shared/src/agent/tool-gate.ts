@@ -157,7 +157,8 @@ function judgeShellCommand(command: unknown, rules: MergedPermissionsConfig, opt
   const isLikelyWrite =
     (rejection.type === 'dangerous_operator' && rejection.operatorType === 'redirect') ||
     looksLikePotentialWrite(command);
-  if (isLikelyWrite && (options.plansFolderPath || options.dataFolderPath)) {
+  // Bash drops null bytes of its input: "EO\0F" would end a here-document, and what follows would run.
+  if (rejection.type !== 'control_char' && isLikelyWrite && (options.plansFolderPath || options.dataFolderPath)) {
     const targets = getShellWriteTargets(command, rules);
     const outside = targets.find((target) => !isInSessionFolder(target, options));
     if (outside !== undefined) return refuse(describeWriteRefusal('Write', outside, rules, options));

@@ -136,6 +136,9 @@ describe('Explore', () => {
     expect(check('safe', 'Bash', elsewhere).type).toBe('allow');
     expect(check('safe', 'Bash', elsewhere, { currentDirectory: `${project}/sub` }).type).toBe('block');
     expect(write(`${plans}/'..'/x`).type).toBe('block');
+    // Without the null byte, the here-document ends early.
+    const nullByte = { command: heredoc(`${plans}/p.md`).replace('# Plan', 'EO\0F\ntouch x') };
+    expect(check('safe', 'Bash', nullByte).type).toBe('block');
     expect(check('safe', 'Write', { file_path: `${plans}/new/p.md` })).toEqual({ type: 'allow' });
     // Which of several paths a tool takes differs between the agent programs.
     expect(check('safe', 'Write', { file_path: `${plans}/p.md`, path: `${project}/x` })).toMatchObject(refused);
