@@ -157,6 +157,7 @@ test.each([
   ['Get-Content -Path:a.txt', 'a.txt'],
   ['Get-Content -Raw a.txt', undefined],
   ['Remove-Item x', undefined],
+  ['Get-Content a\0b', undefined],
   [`powershell -ExecutionPolicy Bypass -Command "Get-Content 'a.txt'"`, undefined],
 ])('reads the target of %j', (text, target) => {
   expect(extractPowerShellReadTarget(text)).toBe(target);

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
 import { debug } from '../utils/debug.ts';
+import { messageOf } from '../utils/errors.ts';
 import { getUnsafeCommandReason } from './bash-validator/command-rules.ts';
 import type { BashWord } from './bash-validator/parser.ts';
 import {
@@ -105,17 +106,21 @@ export function isPowerShellAvailable(): boolean {
 
 function parseCommand(command: string): ParserResult {
   if (!program) return { success: false, error: 'PowerShell not available' };
+  try {
+    return runParser(program, command);
+  } catch (error) {
+    return { success: false, error: `PowerShell execution failed: ${messageOf(error)}` };
+  }
+}
+
+function runParser(powerShell: string, command: string): ParserResult {
   if (!validatorRoot) {
-    return {
-      success: false,
-      error:
-        'PowerShell execution failed: PowerShell validator root not set. Call setPowerShellValidatorRoot() at startup.',
-    };
+    throw new Error('PowerShell validator root not set. Call setPowerShellValidatorRoot() at startup.');
   }
   const script = join(validatorRoot, 'powershell-parser.ps1');
   const policy = process.platform === 'win32' ? ['-ExecutionPolicy', 'Bypass'] : [];
   const args = ['-NoProfile', '-NonInteractive', ...policy, '-File', script, '-Command', command];
-  const child = spawnSync(program, args, {
+  const child = spawnSync(powerShell, args, {
     stdio: ['ignore', 'pipe', 'pipe'],
     encoding: 'utf8',
     timeout: PARSE_TIMEOUT_MS,
@@ -128,10 +133,7 @@ function parseCommand(command: string): ParserResult {
   try {
     return JSON.parse(child.stdout);
   } catch (error) {
-    return {
-      success: false,
-      error: `Failed to parse PowerShell output: ${error instanceof Error ? error.message : error}`,
-    };
+    return { success: false, error: `Failed to parse PowerShell output: ${messageOf(error)}` };
   }
 }
 

@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process';
+import { type SpawnSyncReturns, spawnSync } from 'node:child_process';
+import { messageOf } from '../../utils/errors.ts';
 import { rtkEnvironment } from './rtk-detector.ts';
 
 const REWRITE_TIMEOUT_MS = 200;
@@ -24,13 +25,21 @@ export function rewriteWithRtk(
   const firstWord = command.trim().split(/\s/, 1)[0] ?? '';
   if (!firstWord || BYPASS_PREFIXES.includes(firstWord) || exclude.includes(firstWord)) return undefined;
 
-  const { error, status, stdout } = spawnSync(path, ['rewrite', command], {
-    encoding: 'utf8',
-    timeout: timeoutMs,
-    killSignal: 'SIGKILL',
-    env: rtkEnvironment(),
-    windowsHide: true,
-  });
+  let child: SpawnSyncReturns<string>;
+  try {
+    child = spawnSync(path, ['rewrite', command], {
+      encoding: 'utf8',
+      timeout: timeoutMs,
+      killSignal: 'SIGKILL',
+      env: rtkEnvironment(),
+      windowsHide: true,
+    });
+  } catch (error) {
+    // A command with a null byte cannot be an argument.
+    onDebug?.(`[rtk] unexpected error: ${messageOf(error)}`);
+    return undefined;
+  }
+  const { error, status, stdout } = child;
   if (error) {
     onDebug?.(`[rtk] spawn failed: ${error.message}`);
     return undefined;

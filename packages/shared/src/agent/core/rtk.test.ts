@@ -53,8 +53,13 @@ test('rewrites a command, or leaves it as it is', () => {
       timeoutMs: command === 'hangs' ? 200 : 5000,
     });
   expect(rewrite('git log')).toBe('rtk git log');
-  expect(['ls', 'fails', 'hangs', 'command git log', 'npm ls', ' '].map(rewrite)).toEqual(Array(6).fill(undefined));
-  expect(log).toEqual(['[rtk] "git log" → "rtk git log"', expect.stringContaining('[rtk] spawn failed:')]);
+  const unchanged = ['ls', 'fails', 'hangs', 'null\0byte', 'command git log', 'npm ls', ' '];
+  expect(unchanged.map(rewrite)).toEqual(unchanged.map(() => undefined));
+  expect(log).toEqual([
+    '[rtk] "git log" → "rtk git log"',
+    expect.stringContaining('[rtk] spawn failed:'),
+    expect.stringContaining('[rtk] unexpected error:'),
+  ]);
   expect(readFileSync(join(folder, 'env'), 'utf8')).toContain('RTK_TELEMETRY_DISABLED=1');
   expect(readFileSync(join(folder, 'env'), 'utf8')).not.toContain('secret');
   getRtkStatus({ forceRecheck: true });
