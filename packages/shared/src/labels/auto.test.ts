@@ -52,6 +52,15 @@ test('a session gets only what it lacks, and at most ten', () => {
   expect(evaluateAutoLabels('x', nodes.slice(0, 2), ['l0::1']).map((match) => match.labelId)).toEqual(['l1']);
 });
 
+test('what is no rule does not stop the others', () => {
+  const stored = '[null, "x", { "pattern": "x", "valueTemplate": 5 }, { "pattern": "x", "flags": null }]';
+  const nodes: LabelNode[] = [
+    label('l', undefined, ...JSON.parse(stored)),
+    JSON.parse('{ "id": "m", "autoRules": {} }'),
+  ];
+  expect(evaluateAutoLabels('x', nodes).map((match) => match.labelId)).toEqual(['l']);
+});
+
 test('a hostile pattern costs its own label and little time', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const nodes = [

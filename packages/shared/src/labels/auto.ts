@@ -1,4 +1,5 @@
 import { messageOf } from '../utils/errors.ts';
+import { isRecord } from '../utils/records.ts';
 import { searchWithTimeLimit } from './limited-regex.ts';
 import type { AutoLabelRule, LabelNode, LabelValueType, RegexAutoLabelRule, SemanticAutoLabelRule } from './types.ts';
 import { foldsValueCase, formatLabelEntry, LabelEntrySet, validateLabelValue } from './values.ts';
@@ -151,7 +152,7 @@ export function autoLabelMatchToEntry(match: AutoLabelMatch): string {
 /** All rules of the tree, a label's own before those of its children. */
 export function collectAutoLabelRules(labels: readonly LabelNode[]): { label: LabelNode; rule: AutoLabelRule }[] {
   return labels.flatMap((label) => [
-    ...(label.autoRules ?? []).map((rule) => ({ label, rule })),
+    ...wellFormedRules(label).map((rule) => ({ label, rule })),
     ...collectAutoLabelRules(label.children ?? []),
   ]);
 }
@@ -201,6 +202,15 @@ export function normalizeNumber(raw: string): string {
 export function hasCaptureGroup(pattern: string): boolean {
   const groups = pattern.replace(/\\[\s\S]/g, '').replace(/\[[^\]]*\]/g, '');
   return /\((?!\?)|\(\?<(?![=!])/.test(groups);
+}
+
+/** The file is edited by hand: a rule that is none must not stop the others. */
+function wellFormedRules({ autoRules }: LabelNode): AutoLabelRule[] {
+  if (!Array.isArray(autoRules)) return [];
+  return autoRules.filter(
+    (rule: unknown) =>
+      isRecord(rule) && [rule.flags, rule.valueTemplate, rule.value].every((text) => typeof (text ?? '') === 'string'),
+  );
 }
 
 function effectiveFlags(flags: string | undefined): string {
