@@ -60,7 +60,7 @@ test('labels are created under free ids', () => {
 test('updates change what they name', () => {
   const { root } = workspace();
   const color = getLabel(root, 'priority')?.color;
-  expect(updateLabel(root, 'priority', { name: 'Rank' })).toEqual({
+  expect(updateLabel(root, 'priority', { name: 'Rank', valueType: undefined })).toEqual({
     id: 'priority',
     name: 'Rank',
     color,

@@ -48,7 +48,7 @@ export function updateLabel(workspaceRootPath: string, labelId: string, updates:
   if (updates.name !== undefined) label.name = updates.name;
   if (updates.color !== undefined) label.color = updates.color;
   if (updates.valueType) label.valueType = updates.valueType;
-  else if ('valueType' in updates) delete label.valueType;
+  else if (updates.valueType !== undefined) delete label.valueType;
   saveLabelConfig(workspaceRootPath, config);
   return label;
 }
