@@ -71,6 +71,7 @@ test('no secret leaves the workspace, and each loss is told', () => {
     headers: {
       Authorization: SECRET,
       'X-Api-Key': SECRET,
+      'X-ApiKeyValue': SECRET,
       'X-Auth-Token': SECRET,
       'Subscription-Key': SECRET,
       'X-Password': SECRET,
@@ -102,7 +103,7 @@ test('no secret leaves the workspace, and each loss is told', () => {
   });
   const { bundle, warnings } = exportResources(root, { sources: 'all', automations: true }, functions);
   expect(JSON.stringify(bundle)).not.toContain(SECRET);
-  expect(warnings).toHaveLength(6 + 7);
+  expect(warnings).toHaveLength(6 + 8);
   expect(bundle.sourceWorkspace).toBe('Home');
   expect(bundle.resources.sources).toHaveLength(1);
   expect(bundle.resources.sources?.[0]).toMatchObject({

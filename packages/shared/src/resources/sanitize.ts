@@ -12,7 +12,7 @@ const SECRET_SOURCE_FIELDS = [
 ];
 
 const SECRET_HEADER =
-  /^cookie$|authorization|(?:^|[-_])auth(?:$|[-_])|token|secret|password|credential|(?:^|[-_]|api)key(?:$|[-_])/i;
+  /^cookie$|authorization|(?:^|[-_])auth(?:$|[-_])|token|secret|password|credential|api[-_]?key|(?:^|[-_])key(?:$|[-_])/i;
 /** A value that is filled in from the environment when the request is sent. */
 const TEMPLATED = /\$[A-Z_{]/;
 
