@@ -40,7 +40,13 @@ async function startSession(slug: string): Promise<{ session: ManagedSession; en
   addLlmConnection({ ...connection, providerType: 'anthropic', authType: 'api_key_with_endpoint' });
   await getCredentialManager().setLlmApiKey(slug, `key-of-${slug}`);
   // A named session asks for no title, which would be a request beside its turns.
-  const session = sessions.addSession({ name: slug, llmConnection: slug, permissionMode: 'safe' });
+  const session = sessions.addSession({
+    name: slug,
+    llmConnection: slug,
+    // Of a connection that is gone.
+    model: 'omni/gpt-5',
+    permissionMode: 'safe',
+  });
   core.sessions.set(session.id, session);
   return { session, endpoint };
 }
@@ -50,6 +56,7 @@ test('sessions that run at once use the account of their own connection, also af
   await Promise.all([a, b].map(({ session }) => sendMessage(core, session.id, 'Hello')));
   const keysOf = ({ endpoint }: typeof a) => [...new Set(endpoint.requests.map(({ headers }) => headers['x-api-key']))];
   expect([keysOf(a), keysOf(b)]).toEqual([['key-of-a'], ['key-of-b']]);
+  expect(b.endpoint.turns()[0]?.body?.model).toBe('claude-opus-4-8');
 
   a.endpoint.requests.length = 0;
   await getCredentialManager().setLlmApiKey('a', 'new-key-of-a');

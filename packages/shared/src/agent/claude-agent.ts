@@ -55,7 +55,8 @@ export class ClaudeAgent extends BaseAgent {
 
   constructor(config: BackendConfig) {
     const { session } = config;
-    const model = session?.model || config.model || DEFAULT_MODEL;
+    // The session's own may be retired, or of a connection that is gone.
+    const model = config.model || session?.model || DEFAULT_MODEL;
     super(
       { ...config, provider: 'anthropic', model },
       DEFAULT_MODEL,

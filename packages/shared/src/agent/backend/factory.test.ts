@@ -44,6 +44,7 @@ test.each<[Partial<LlmConnection>, string | undefined, string]>([
   [{ providerType: 'omni' }, 'claude-opus-5', ''],
   [{ defaultModel: 'claude-opus-4-5-20251101', models: ['other'] }, undefined, 'claude-opus-4-8'],
   [{ defaultModel: 'claude-opus-5' }, 'claude-sonnet-5', 'claude-sonnet-5'],
+  [{ defaultModel: 'claude-opus-5' }, 'omni/gpt-5', 'claude-opus-5'],
 ])('model of %j for a session with %s', (fields, managedModel, expected) => {
   store({ slug: 'c', ...fields });
   expect(resolveBackendContext({ managedModel }).resolvedModel).toBe(expected);

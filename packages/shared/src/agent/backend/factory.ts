@@ -5,7 +5,7 @@ import {
   modelIdOf,
 } from '../../config/llm-connections.ts';
 import { getDefaultLlmConnection, getLlmConnection } from '../../config/llm-storage.ts';
-import { DEFAULT_MODEL, getModelProvider, normalizeDeprecatedModelId } from '../../config/models.ts';
+import { DEFAULT_MODEL, getModelProvider, normalizeDeprecatedModelId, OMNI_PREFIX } from '../../config/models.ts';
 import { isQuenlowOmniDevEnabled } from '../../feature-flags.ts';
 import { anthropicDriver } from './drivers/anthropic.ts';
 import { omniDriver } from './drivers/omni.ts';
@@ -117,7 +117,8 @@ function toBackendAuthType(authType: LlmAuthType): BackendConfig['authType'] {
 
 function resolveModel(provider: AgentProvider, requestedModel?: string, connection?: LlmConnection | null): string {
   let requested = requestedModel && normalizeDeprecatedModelId(requestedModel);
-  if (requested && (getModelProvider(requested) ?? provider) !== provider) requested = undefined;
+  // What another connection left behind; a model that nobody knows may be the endpoint's own.
+  if (requested && (familyOf(requested) ?? provider) !== provider) requested = undefined;
   let fallback = connection?.defaultModel && normalizeDeprecatedModelId(connection.defaultModel);
   if (provider === 'anthropic') return requested || fallback || DEFAULT_MODEL;
 
@@ -128,6 +129,10 @@ function resolveModel(provider: AgentProvider, requestedModel?: string, connecti
     if (fallback && !offered.includes(fallback)) fallback = first;
   }
   return requested || fallback || '';
+}
+
+function familyOf(model: string): AgentProvider | undefined {
+  return model.startsWith(OMNI_PREFIX) ? 'omni' : getModelProvider(model);
 }
 
 /** Outside development only a ChatGPT sign-in reaches the multi-provider backend. */
