@@ -1,5 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { FakeShell } from '@orvik/desktop-shell/fake-shell';
+import { createScopedLogger } from '@orvik/server-core/runtime/platform';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createAppLogger, getMessagingGatewayLogFilePath, messagingGatewayLog, normalizeLogValue } from './logger.ts';
 
@@ -44,6 +46,20 @@ test('log values end at a depth, and dates stay dates', () => {
   const text = JSON.stringify(normalizeLogValue(endless));
   expect(text).toContain('"at":"1970-01-01T00:00:00.000Z"');
   expect(text).toContain('"self":"[truncated]"');
+});
+
+test('the application log of a debug run tells the areas of the server apart', async () => {
+  vi.stubEnv('ORVIK_DEBUG', '1');
+  vi.resetModules();
+  vi.spyOn(process.stdout, 'write').mockReturnValue(true);
+  const folders = { userData: '', sessionData: '', cache: '', logs: '', crashDumps: '', documents: '' };
+  const { createDesktopPlatform } = await import('./platform.ts');
+  const { logger, getLogFilePath } = createDesktopPlatform(new FakeShell(folders));
+  createScopedLogger(logger, 'session').info('Created', { id: 1 });
+  const record = JSON.parse(readFileSync(getLogFilePath?.() ?? '', 'utf8'));
+  expect(record).toMatchObject({ level: 'info', scope: 'session', message: ['Created', { id: 1 }] });
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
 });
 
 test('the application log is silent unless asked for', () => {

@@ -5,7 +5,7 @@ import { createAppLogger, getLogFilePath, isDebugMode } from './logger.ts';
 
 /** What the server core gets of a host with a desktop. */
 export function createDesktopPlatform(shell: ShellHost): ServerPlatform {
-  const logger = createAppLogger();
+  const logger = { ...createAppLogger(), scoped: createAppLogger };
   const logFile = getLogFilePath();
   return {
     appVersion: APP_VERSION,

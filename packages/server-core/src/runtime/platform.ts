@@ -1,10 +1,15 @@
 import type { Logger } from '@orvik/shared/utils/debug';
 
+export interface PlatformLogger extends Logger {
+  /** A logger whose records name their area. Without it the name stands before each line. */
+  scoped?: ((scope: string) => Logger) | undefined;
+}
+
 /** What the server core needs of the process that hosts it. A host without a screen leaves out the desktop's actions. */
 export interface ServerPlatform {
   appVersion: string;
   /** Always written to, unlike the loggers of single modules. */
-  logger: Logger;
+  logger: PlatformLogger;
   /** Started with `--debug` or `ORVIK_DEBUG=1`. */
   isDebugMode: boolean;
   /** Versions of the browser and the program that show the windows. */
@@ -17,8 +22,9 @@ export interface ServerPlatform {
   systemDarkMode?: (() => boolean) | undefined;
 }
 
-/** A logger that puts the name of an area before every line. */
-export function createScopedLogger(base: Logger, scope: string): Logger {
+/** The logger of one area. */
+export function createScopedLogger(base: PlatformLogger, scope: string): Logger {
+  if (base.scoped) return base.scoped(scope);
   const prefix = `[${scope}]`;
   return {
     debug: (...values) => base.debug(prefix, ...values),
