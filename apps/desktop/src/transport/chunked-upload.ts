@@ -49,14 +49,19 @@ async function invokeChunked(client: Pick<RpcClient, 'invoke'>, call: LargeCall,
     largeArgIndex,
     checksum,
   });
+  log.info(`Transfer started: ${transferId}`);
   try {
     for (let index = 0; index < chunkCount; index++) {
       const data = bytes.subarray(index * CHUNK_SIZE, (index + 1) * CHUNK_SIZE).toString('base64');
       await sendChunk(client, { transferId, index, data }, chunkCount);
-      call.onProgress?.(index + 1, chunkCount);
+      const sent = index + 1;
+      call.onProgress?.(sent, chunkCount);
+      if (sent % 10 === 0 || sent === chunkCount) log.info(`Sent chunk ${sent}/${chunkCount}`);
     }
     log.info('All chunks sent, committing...');
-    return await client.invoke(RPC_CHANNELS.transfer.COMMIT, { transferId });
+    const result = await client.invoke(RPC_CHANNELS.transfer.COMMIT, { transferId });
+    log.info('Transfer committed successfully');
+    return result;
   } catch (error) {
     // The server may have dropped the transfer already, or be gone: the first failure is the one to tell.
     await client.invoke(RPC_CHANNELS.transfer.ABORT, { transferId }).catch(() => {});

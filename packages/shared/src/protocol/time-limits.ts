@@ -21,6 +21,10 @@ const SLOW_MS: ReadonlyMap<string, number> = new Map([
   [RPC_CHANNELS.sessions.EXPORT, 120_000],
   [RPC_CHANNELS.sessions.IMPORT, 120_000],
   [RPC_CHANNELS.sessions.EXPORT_REMOTE_TRANSFER, 120_000],
+  // Publishes whole sessions and asks models for titles, among quicker things.
+  [RPC_CHANNELS.sessions.COMMAND, 120_000],
+  // Converts office files.
+  [RPC_CHANNELS.file.STORE_ATTACHMENT, 60_000],
   [RPC_CHANNELS.settings.SETUP_LLM_CONNECTION, 60_000],
   [RPC_CHANNELS.settings.TEST_LLM_CONNECTION_SETUP, 60_000],
   [RPC_CHANNELS.llmConnections.TEST, 60_000],
