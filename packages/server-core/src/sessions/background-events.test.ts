@@ -152,6 +152,20 @@ describe('an activated source', () => {
     expect(texts()).toEqual(['List my issues', 'List my issues\n\nOnly open ones\n\n[github activated]']);
   });
 
+  test('what was steered too late for the turn is sent once, after the repetition', async () => {
+    sessions.script.steering = 'hand-back';
+    const steered = Promise.withResolvers<void>();
+    sessions.script.turns.push([{ wait: steered.promise }, activated]);
+    const turn = sendMessage(sessions.core, session.id, 'List my issues');
+    await vi.waitFor(() => expect(session.isChatting).toBe(true));
+    await sendMessage(sessions.core, session.id, 'Only open ones');
+    steered.resolve();
+    await turn;
+    await vi.waitFor(() => expect(completions).toHaveLength(1));
+    const sent = sessions.agents.flatMap((agent) => agent.callsOf('chat').map(([message]) => message));
+    expect(sent).toEqual(['List my issues', 'List my issues\n\n[github activated]', 'Only open ones']);
+  });
+
   test.each([
     ['another message', () => sendMessage(sessions.core, session.id, 'Never mind'), ['List my issues', 'Never mind']],
     ['a stop', () => cancelProcessing(sessions.core, session.id), ['List my issues']],

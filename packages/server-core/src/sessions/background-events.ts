@@ -205,13 +205,18 @@ function restartWithSource(core: SessionCore, session: ManagedSession, event: So
   core.sendEvent({ ...event, sessionId: session.id }, session.workspace.id);
   noteSuggestionUse(core, session, { activatedSource: sourceSlug });
 
-  const message = originalMessage?.trim() ? originalMessage : lastUserMessageContent(session.messages);
+  // The agent knows the message without its mentions, which may have been all of it.
+  const texts = [originalMessage, session.lastSent?.message, lastUserMessageContent(session.messages)];
+  const message = texts.find((text) => text?.trim());
   if (!message) {
     core.log.warn(`Auto-retry skipped for ${session.id}: there is no message to send again`);
     return;
   }
-  const { plain, retry } = buildActivationRetryMessage(message, session.turnSteers ?? [], sourceSlug);
-  session.autoRetryPending = { content: plain, deadlineMs: Date.now() + ACTIVATION_RETRY_WINDOW_MS, committed: false };
+  session.autoRetryPending = {
+    content: buildActivationRetryMessage(message, [], sourceSlug),
+    deadlineMs: Date.now() + ACTIVATION_RETRY_WINDOW_MS,
+    committed: false,
+  };
   const { stopEpoch } = session;
   const lastUserMessage = findLastUserMessage(session);
 
@@ -220,7 +225,8 @@ function restartWithSource(core: SessionCore, session: ManagedSession, event: So
     session.autoRetryTimer = undefined;
     if (!core.isLive(session)) return;
     if (findLastUserMessage(session) === lastUserMessage && session.stopEpoch === stopEpoch) {
-      void sendRetry(core, session, retry);
+      // Only now: as it ended, the turn gave back what it was not told, which waits in the queue.
+      void sendRetry(core, session, buildActivationRetryMessage(message, session.turnSteers ?? [], sourceSlug));
     } else {
       core.log.info(`Auto-retry skipped for ${session.id}: follow-up message arrived first`);
       session.autoRetryPending = undefined;

@@ -223,6 +223,8 @@ export function recoverUndeliveredSteer(core: SessionCore, session: ManagedSessi
   const entry = messageId ? session.acceptedSteers?.get(messageId) : { message: steer.message };
   if (!entry) return;
   if (messageId) session.acceptedSteers?.delete(messageId);
+  const told = session.turnSteers?.lastIndexOf(entry.message) ?? -1;
+  if (told >= 0) session.turnSteers?.splice(told, 1);
 
   const positionOf = (id: string | undefined) => session.messages.findIndex((message) => message.id === id);
   const position = messageId ? positionOf(messageId) : -1;

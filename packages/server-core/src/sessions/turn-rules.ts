@@ -14,17 +14,11 @@ export function lastUserMessageContent(messages: readonly Message[]): string {
 }
 
 /**
- * What the agent is told when a turn starts again with a source's tools: `plain` repeats the message alone, `retry`
- * also what was steered into the first attempt.
+ * What the agent is told when a turn starts again with a source's tools: the message, and what was steered into the first
+ * attempt.
  */
-export function buildActivationRetryMessage(
-  message: string,
-  steers: readonly string[],
-  sourceSlug: string,
-): { plain: string; retry: string } {
-  const suffix = `[${sourceSlug} activated]`;
-  const join = (texts: readonly string[]) => [message, ...texts, suffix].join('\n\n');
-  return { plain: join([]), retry: join(steers.filter((text) => text.trim())) };
+export function buildActivationRetryMessage(message: string, steers: readonly string[], sourceSlug: string): string {
+  return [message, ...steers.filter((text) => text.trim()), `[${sourceSlug} activated]`].join('\n\n');
 }
 
 /** Marks a text for the agent as the application's own, so that it does not pass for the user's word. */
