@@ -224,6 +224,8 @@ function finishChat(core: SessionCore, turn: Turn, span: PerfSpan, hasCompleted:
     span.mark('chat.complete.auth_retry_pending');
   } else if (!session.isProcessing) {
     span.mark(hasCompleted ? 'chat.complete.already_stopped' : 'chat.exit.already_stopped');
+    // What came after the hand-off, such as the turn's usage, is in no save yet.
+    core.persistSession(session);
   } else if (wasStopped(turn)) {
     span.mark('chat.complete');
     core.log.info('Chat loop completed after stop request - events drained successfully');

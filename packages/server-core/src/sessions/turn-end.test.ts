@@ -345,6 +345,23 @@ test('a hand-off to the user ends the turn at once and lets the queue wait for t
   expect(asked()).toEqual(['first', 'approved', 'later']);
 });
 
+test('what a turn used is saved also when the agent reports it after the hand-off', async () => {
+  sessions.script.onAbort = 'ignore';
+  const rest = Promise.withResolvers<void>();
+  sessions.script.turns.push([
+    { wait: rest.promise },
+    { type: 'complete', usage: { inputTokens: 5, outputTokens: 7 } },
+  ]);
+  await send('first');
+  await until(isChatting);
+  handOffTurn(sessions.core, session, 'plan_submitted');
+  await sessions.manager.flushAllSessions();
+  rest.resolve();
+  await until(() => !session.isChatting);
+  await sessions.manager.flushAllSessions();
+  expect(loadSession(sessions.workspace.rootPath, session.id)?.tokenUsage).toMatchObject({ totalTokens: 12 });
+});
+
 test('a turn that starts again with a new source is reported once, when that has ended', async () => {
   const activated = { type: 'source_activated', sourceSlug: 'mail', originalMessage: 'first' } as const;
   const go = Promise.withResolvers<void>();
