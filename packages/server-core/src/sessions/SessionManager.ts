@@ -99,7 +99,6 @@ export class SessionManager {
   getWorkspaces(): Workspace[] {
     return getWorkspaces();
   }
-  /** For clients: without what only this machine needs. */
   /** Without transcripts, the last active one first; hidden and archived ones too. */
   getSessions(workspaceId?: string): Session[] {
     return [...this.#core.sessions.values()]

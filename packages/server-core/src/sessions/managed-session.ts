@@ -77,8 +77,8 @@ export interface ManagedSession extends PersistentState {
   pendingActivationResend?: string | undefined;
 
   // Decisions around the turn
-  turnThinkingOverride?: ThinkingLevel | null | undefined;
-  turnSuggestionHint?: string | null | undefined;
+  turnThinkingOverride?: ThinkingLevel | undefined;
+  turnSuggestionHint?: string | undefined;
   thinkingTrace?: DecisionResponse | undefined;
   suggestionTrace?: { trace: SuggestionTrace; used: Set<string> } | undefined;
 

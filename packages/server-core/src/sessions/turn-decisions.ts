@@ -41,8 +41,7 @@ export function startPreTurnDecisions(
   if (flags.activationResend || flags.authRetry) {
     // The suggested source may be the one that was just activated.
     if (flags.activationResend) session.turnSuggestionHint = undefined;
-    const thinkingOverride = session.turnThinkingOverride ?? undefined;
-    const suggestionHint = session.turnSuggestionHint ?? undefined;
+    const { turnThinkingOverride: thinkingOverride, turnSuggestionHint: suggestionHint } = session;
     return thinkingOverride || suggestionHint ? Promise.resolve({ thinkingOverride, suggestionHint }) : null;
   }
 
