@@ -185,6 +185,11 @@ export function saveBinaryResponse(
   }
 }
 
+/** Time in UTC to the millisecond, for file names. */
+export function timeStamp(): string {
+  return new Date().toISOString().replace(/[:.]/g, '-').slice(0, 23);
+}
+
 /** Writes a new file, never over another one, and returns the name that was free. */
 export function createUniqueFile(folder: string, name: string, data: string | Uint8Array): string {
   const dot = name.lastIndexOf('.');

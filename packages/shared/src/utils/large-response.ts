@@ -8,6 +8,7 @@ import {
   looksLikeBinary,
   sanitizeFilename,
   saveBinaryResponse,
+  timeStamp,
 } from './binary-detection.ts';
 import { debug } from './debug.ts';
 import { messageOf } from './errors.ts';
@@ -215,11 +216,6 @@ function saveLargeResponse(sessionPath: string, toolName: string, label: string,
     log(`Failed to save: ${messageOf(error)}`);
     return undefined;
   }
-}
-
-/** Time in UTC to the millisecond, for file names. */
-function timeStamp(): string {
-  return new Date().toISOString().replace(/[:.]/g, '-').slice(0, 23);
 }
 
 /**

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync } from 'node:fs';
 import { joinQuenlowManagedPath } from '../config/paths.ts';
-import { createUniqueFile, extractBase64Binary, formatBytes, sanitizeFilename } from './binary-detection.ts';
+import { createUniqueFile, extractBase64Binary, formatBytes, sanitizeFilename, timeStamp } from './binary-detection.ts';
 import { debug } from './debug.ts';
 import { messageOf } from './errors.ts';
 import { atomicWriteFileSync } from './files.ts';
@@ -128,8 +128,7 @@ function saveJsonArtifact(sessionPath: string, toolName: string, suffix: string,
   try {
     const folder = joinQuenlowManagedPath(sessionPath, 'long_responses');
     mkdirSync(folder, { recursive: true });
-    const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 23);
-    const name = `${time}_${sanitizeFilename(toolName) || 'tool_result'}_${suffix}.json`;
+    const name = `${timeStamp()}_${sanitizeFilename(toolName) || 'tool_result'}_${suffix}.json`;
     return joinQuenlowManagedPath(folder, createUniqueFile(folder, name, json));
   } catch (error) {
     debug(`large-response Failed to save JSON artifact: ${messageOf(error)}`);

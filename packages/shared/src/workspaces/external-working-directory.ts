@@ -9,6 +9,7 @@ import {
 } from '../config/paths.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/files.ts';
 import { expandPath } from '../utils/paths.ts';
+import { isRecord } from '../utils/records.ts';
 
 /**
  * In an isolated development instance, names the one folder outside the development root in which the workspace's agents
@@ -155,12 +156,5 @@ function isManaged(path: string): boolean {
 }
 
 function isAuthorization(value: unknown): value is ExternalWorkingDirectoryAuthorization {
-  return (
-    typeof value === 'object' &&
-    value !== null &&
-    'version' in value &&
-    value.version === 1 &&
-    'canonicalPath' in value &&
-    typeof value.canonicalPath === 'string'
-  );
+  return isRecord(value) && value.version === 1 && typeof value.canonicalPath === 'string';
 }
