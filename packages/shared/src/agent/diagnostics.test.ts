@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { startModelEndpoint } from '@orvik/testkit/model-endpoint';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { getCredentialManager } from '../credentials/manager.ts';
 import type { LastApiError } from '../ports/interceptor.ts';
 import { type DiagnosticsInput, runErrorDiagnostics } from './diagnostics.ts';
@@ -27,6 +27,7 @@ beforeAll(async () => {
   await getCredentialManager().setLlmApiKey('own', 'secret-key');
 });
 afterAll(() => server.close());
+afterEach(() => vi.unstubAllEnvs());
 beforeEach(() => {
   status = 401;
 });
@@ -74,6 +75,9 @@ test('a refusal of the endpoint shows that it runs; only a failure is one', asyn
   status = 503;
   expect(await diagnose(input)).toMatchObject({ title: 'API endpoint Service Error' });
   expect(await diagnose({ baseUrl: 'http://127.0.0.1:1' })).toMatchObject({ title: 'API endpoint Unreachable' });
+  vi.stubEnv('ANTHROPIC_BASE_URL', 'http://127.0.0.1:1');
+  vi.stubEnv('ORVIK_ANTHROPIC_API_URL', baseUrl);
+  expect(await diagnose({ baseUrl: undefined })).toMatchObject({ title: 'API endpoint Service Error' });
 });
 
 test('of other providers only the captured error is known', async () => {

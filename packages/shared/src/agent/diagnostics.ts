@@ -218,5 +218,6 @@ function labelOfUrl(url: string): string {
 }
 
 function effectiveBaseUrl(baseUrl: string | undefined): string {
-  return baseUrl || process.env.ANTHROPIC_BASE_URL?.trim() || appSettings.anthropicApiUrl;
+  // Not ANTHROPIC_BASE_URL of this process: the agent doesn't get it either.
+  return baseUrl || appSettings.anthropicApiUrl;
 }
