@@ -158,7 +158,7 @@ ${identity.coAuthorTrailer}
     reference(
       'permissions',
       '**Full reference on what commands are enabled:**',
-      'It covers the lists of shell commands, blocked constructs, the planning workflow and how to customize the rules. Read it when you are unsure or when the user asks about permissions.',
+      '(lists of shell commands, blocked constructs, the planning workflow, how to customize the rules). Read it when you are unsure or when the user asks about permissions.',
     ),
     `## Web Search
 
