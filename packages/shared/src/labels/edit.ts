@@ -1,4 +1,5 @@
 import { changeSessions } from '../sessions/change-sessions.ts';
+import { makeSlugUnique } from '../utils/slug.ts';
 import { isValidLabelIdFormat, loadLabelConfigForEdit, saveLabelConfig } from './storage.ts';
 import { collectAllIds, findLabelById, getDescendantIds, getLabelDisplayName } from './tree.ts';
 import type { LabelConfig, LabelNode, LabelValueType } from './types.ts';
@@ -25,7 +26,7 @@ export function createLabel(workspaceRootPath: string, input: LabelInput): Label
   const config = loadLabelConfigForEdit(workspaceRootPath);
   const { name, color, valueType, parentId } = input;
   const label: LabelNode = {
-    id: freeLabelId(config, name),
+    id: makeSlugUnique(generateLabelSlug(name) || 'label', collectAllIds(config.labels)),
     name,
     ...(color && { color }),
     ...(valueType && { valueType }),
@@ -131,14 +132,6 @@ export function generateLabelSlug(name: string): string {
     .replace(/[^a-z0-9]+/g, '-')
     .slice(0, MAX_SLUG_LENGTH)
     .replace(/^-|-$/g, '');
-}
-
-function freeLabelId(config: LabelConfig, name: string): string {
-  const taken = collectAllIds(config.labels);
-  const slug = generateLabelSlug(name) || 'label';
-  let id = slug;
-  for (let number = 2; taken.has(id); number++) id = `${slug}-${number}`;
-  return id;
 }
 
 function childrenOf(config: LabelConfig, parentId: string): LabelNode[] {

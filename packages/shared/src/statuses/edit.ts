@@ -1,4 +1,5 @@
 import { changeSessions } from '../sessions/change-sessions.ts';
+import { makeSlugUnique, slugifyName } from '../utils/slug.ts';
 import { FALLBACK_STATUS_ID, getDefaultStatusConfig, readStatusConfig, saveStatusConfig } from './storage.ts';
 import type { SessionStatusDef, StatusConfig } from './types.ts';
 
@@ -10,7 +11,7 @@ export function createStatus(workspaceRootPath: string, input: StatusInput): Ses
   const config = readStatusConfig(workspaceRootPath);
   const { label, color, icon, category } = input;
   const status: SessionStatusDef = {
-    id: freeStatusId(config, label),
+    id: makeSlugUnique(slugifyName(label, 'status', MAX_SLUG_LENGTH), new Set(config.statuses.map(({ id }) => id))),
     label,
     color,
     icon,
@@ -84,19 +85,4 @@ function findStatus(config: StatusConfig, statusId: string): SessionStatusDef {
   const status = config.statuses.find(({ id }) => id === statusId);
   if (!status) throw new Error(`Status '${statusId}' not found`);
   return status;
-}
-
-function freeStatusId(config: StatusConfig, label: string): string {
-  const slug = generateStatusSlug(label);
-  let id = slug;
-  for (let number = 2; config.statuses.some((status) => status.id === id); number++) id = `${slug}-${number}`;
-  return id;
-}
-
-function generateStatusSlug(label: string): string {
-  const slug = label
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '');
-  return slug.slice(0, MAX_SLUG_LENGTH) || 'status';
 }

@@ -14,17 +14,21 @@ export class InvalidSlugSegmentError extends Error {
   }
 }
 
-export function slugifyName(name: string, fallback: string): string {
+export function slugifyName(name: string, fallback: string, maxLength = MAX_SLUG_LENGTH): string {
   const slug = name
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '');
-  return slug.slice(0, MAX_SLUG_LENGTH) || fallback;
+  return slug.slice(0, maxLength) || fallback;
 }
 
 /** A slug that none of the siblings has. */
 export function generateUniqueSlug(name: string, existing: ReadonlySet<string>, fallback: string): string {
-  const slug = slugifyName(name, fallback);
+  return makeSlugUnique(slugifyName(name, fallback), existing);
+}
+
+/** The slug itself, or with a number behind it where a sibling has it already. */
+export function makeSlugUnique(slug: string, existing: ReadonlySet<string>): string {
   let unique = slug;
   for (let number = 2; existing.has(unique); number++) unique = `${slug}-${number}`;
   return unique;
