@@ -341,14 +341,15 @@ describe.concurrent('with the real executable', () => {
     expect(lastRequest(session)).toContain('Remember: blue');
   });
 
-  test('a changed model is taken by the running process', async ({ expect }) => {
-    const session = await startSession([say('A'), say('B')]);
+  test('a changed model is taken by the running process, and thinks as it should', async ({ expect }) => {
+    const session = await startSession([say('A'), say('B')], { model: 'claude-haiku-4-5', thinkingLevel: 'off' });
     await session.send('Hi');
-    session.agent.setModel('claude-haiku-4-5');
+    session.agent.setModel('claude-opus-4-8');
     session.agent.setThinkingLevel('high');
     await session.send('Hi again');
     const [first, second] = session.endpoint.turns().map(({ body }) => body);
-    expect([first?.model, second?.model]).toEqual(['claude-opus-4-8', 'claude-haiku-4-5']);
+    expect(first).toMatchObject({ model: 'claude-haiku-4-5', thinking: { type: 'disabled' } });
+    expect(second).toMatchObject({ model: 'claude-opus-4-8', thinking: { type: 'adaptive' } });
     expect(second?.messages?.length).toBeGreaterThan(first?.messages?.length ?? 0);
   });
 

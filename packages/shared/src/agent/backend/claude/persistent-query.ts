@@ -1,6 +1,7 @@
 import {
   type McpSdkServerConfigWithInstance,
   type Options,
+  type Query,
   query,
   type SDKMessage,
   type SDKUserMessage,
@@ -16,6 +17,12 @@ import { type ClaudeThinkingOptions, claudeThinkingKey } from './thinking.ts';
 
 /** How long a turn waits for the running process to take its model and thinking. */
 const LIVE_UPDATE_TIMEOUT_MS = 2000;
+
+/**
+ * Switches thinking on, whatever the process was told before; models that think by effort take no number. To clear the
+ * limit instead would bring back what the process was started with, which may be no thinking at all.
+ */
+const FULL_THINKING_TOKENS = 31_999;
 
 const log = createLogger('claude-agent');
 
@@ -181,20 +188,16 @@ export async function syncSettings(state: ClaudeState, settings: TurnSettings): 
 
   const key = claudeThinkingKey(thinking);
   if (live.thinkingKey === key) return;
-  const failure = await within(LIVE_UPDATE_TIMEOUT_MS, applyThinking(live, thinking));
+  const failure = await within(LIVE_UPDATE_TIMEOUT_MS, applyThinking(live.query, thinking));
   live.thinkingKey = failure ? null : key;
   if (failure) log.debug(`[chat] Could not apply thinking to the live query; trying again next turn: ${failure}`);
 }
 
-async function applyThinking(
-  { query: running, thinkingKey }: LiveQuery,
-  options: ClaudeThinkingOptions,
-): Promise<void> {
+async function applyThinking(running: Query, options: ClaudeThinkingOptions): Promise<void> {
   if (options.thinking?.type === 'disabled') {
     await running.setMaxThinkingTokens(0);
   } else if (options.effort) {
-    const wasDisabled = thinkingKey === null || thinkingKey === claudeThinkingKey({ thinking: { type: 'disabled' } });
-    if (wasDisabled) await running.setMaxThinkingTokens(null);
+    await running.setMaxThinkingTokens(FULL_THINKING_TOKENS);
     await running.applyFlagSettings({ effortLevel: options.effort });
   } else if (options.maxThinkingTokens !== undefined) {
     await running.setMaxThinkingTokens(options.maxThinkingTokens);
