@@ -40,6 +40,11 @@ test('takes the first connection that still exists', () => {
 test.each<[Partial<LlmConnection>, string | undefined, string]>([
   [{ providerType: 'omni', models: ['a', 'b'], defaultModel: 'c' }, 'x', 'a'],
   [{ providerType: 'omni', models: ['a', 'b'], defaultModel: 'c' }, 'b', 'b'],
+  [
+    { providerType: 'omni', models: ['a', 'us.anthropic.claude-opus-5'] },
+    'us.anthropic.claude-opus-5',
+    'us.anthropic.claude-opus-5',
+  ],
   [{ providerType: 'omni' }, undefined, ''],
   [{ providerType: 'omni' }, 'claude-opus-5', ''],
   [{ defaultModel: 'claude-opus-4-5-20251101', models: ['other'] }, undefined, 'claude-opus-4-8'],

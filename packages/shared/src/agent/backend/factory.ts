@@ -116,19 +116,18 @@ function toBackendAuthType(authType: LlmAuthType): BackendConfig['authType'] {
 }
 
 function resolveModel(provider: AgentProvider, requestedModel?: string, connection?: LlmConnection | null): string {
-  let requested = requestedModel && normalizeDeprecatedModelId(requestedModel);
-  // What another connection left behind; a model that nobody knows may be the endpoint's own.
-  if (requested && (familyOf(requested) ?? provider) !== provider) requested = undefined;
-  let fallback = connection?.defaultModel && normalizeDeprecatedModelId(connection.defaultModel);
-  if (provider === 'anthropic') return requested || fallback || DEFAULT_MODEL;
+  const offered = provider === 'omni' ? (connection?.models ?? []).map(modelIdOf) : [];
+  // Other providers offer Claude models too, so their list decides. Without one, a model that nobody knows may be the
+  // endpoint's own.
+  const isServed = (model: string) =>
+    offered.length > 0 ? offered.includes(model) : (familyOf(model) ?? provider) === provider;
 
-  const [first, ...others] = (connection?.models ?? []).map(modelIdOf);
-  if (first) {
-    const offered = [first, ...others];
-    if (requested && !offered.includes(requested)) requested = undefined;
-    if (fallback && !offered.includes(fallback)) fallback = first;
-  }
-  return requested || fallback || '';
+  const requested = requestedModel && normalizeDeprecatedModelId(requestedModel);
+  if (requested && isServed(requested)) return requested;
+  const fallback = normalizeDeprecatedModelId(connection?.defaultModel ?? '');
+  if (provider === 'anthropic') return fallback || DEFAULT_MODEL;
+  const [first] = offered;
+  return fallback && first && !offered.includes(fallback) ? first : fallback;
 }
 
 function familyOf(model: string): AgentProvider | undefined {
