@@ -4,6 +4,7 @@ import type { Message } from '@orvik/shared/protocol/messages';
 import { createTestSessions, type TestSessions } from '@orvik/testkit/scripted-agent';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ManagedSession } from './managed-session.ts';
+import { sendMessage } from './send.ts';
 import { refreshTitle, refreshTitleIfDrifted, renameSession, titleNewMessage } from './titles.ts';
 
 const decisions = { ...noDecisions };
@@ -35,6 +36,14 @@ test('a first message gives a title at once and a better one soon', async () => 
   expect(titles()).toEqual(['Please look at the login form of the app, which fa…', 'Login Form']);
   await send('Another one');
   expect(titles()).toHaveLength(2);
+});
+
+test('the first of two messages that come at once gives the title', async () => {
+  await Promise.all([
+    sendMessage(sessions.core, session.id, 'Fix it'),
+    sendMessage(sessions.core, session.id, 'Please'),
+  ]);
+  expect(titles()).toEqual(['Fix it']);
 });
 
 test('a greeting leaves the title to the next message', async () => {

@@ -36,7 +36,7 @@ export type TitleRefreshResult = { success: true; title: string } | { success: f
  * once it stands in the transcript.
  */
 export async function titleNewMessage(core: SessionCore, session: ManagedSession, message: Message): Promise<void> {
-  const isFirst = session.messages.filter(({ role }) => role === 'user').length === 1;
+  const isFirst = session.messages.find(({ role }) => role === 'user') === message;
   const needsTitle = isFirst
     ? !session.name && !session.triggeredBy
     : !message.hidden && session.titleDeferred && session.name === session.autoTitle;
