@@ -119,7 +119,8 @@ export function isHarmlessTool(toolName: string, toolInput: ToolInput): boolean 
 export function getWriteTargets(toolName: string, toolInput: ToolInput): string[] {
   const { file_path, notebook_path, path } = toolInput;
   const named = toolName === 'NotebookEdit' ? [notebook_path, file_path, path] : [file_path, notebook_path, path];
-  return [...new Set(named.filter((target): target is string => typeof target === 'string' && target.trim() !== ''))];
+  // The agent program drops blanks around a path: " ~/.profile" is no file of the working directory.
+  return [...new Set(named.flatMap((target) => (typeof target === 'string' ? target.trim() || [] : [])))];
 }
 
 export interface ApiCall {

@@ -96,6 +96,7 @@ test.each<[string, ToolInput, string]>([
   ['Read', { file_path: '/x' }, 'runs'],
   ['Write', { file_path: join(project, 'a.txt') }, 'runs'],
   ['Write', { file_path: join(project, 'up/a.txt') }, 'outside'],
+  ['Write', { file_path: ' ~/a.txt' }, 'outside'],
   ['NotebookEdit', { file_path: join(project, 'a'), notebook_path: join(root, 'b') }, 'outside'],
   ['Write', { file_path: join(root, 'permissions.json'), content: '{}' }, 'rules'],
   ['Bash', { command: 'echo {} > ../permissions.json' }, 'rules'],

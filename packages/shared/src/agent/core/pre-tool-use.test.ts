@@ -140,6 +140,8 @@ describe('Explore', () => {
     const nullByte = { command: heredoc(`${plans}/p.md`).replace('# Plan', 'EO\0F\ntouch x') };
     expect(check('safe', 'Bash', nullByte).type).toBe('block');
     expect(check('safe', 'Write', { file_path: `${plans}/new/p.md` })).toEqual({ type: 'allow' });
+    const blankFirst = { file_path: ` ${project}/x` };
+    expect(check('safe', 'Write', blankFirst, { currentDirectory: plans })).toMatchObject(refused);
     // Which of several paths a tool takes differs between the agent programs.
     expect(check('safe', 'Write', { file_path: `${plans}/p.md`, path: `${project}/x` })).toMatchObject(refused);
     expect(check('safe', 'NotebookEdit', { file_path: `${plans}/p`, notebook_path: `${project}/x` })).toMatchObject(
@@ -256,7 +258,7 @@ test('a source that is not active is activated first', () => {
 });
 
 test('what runs is the rewritten input, what the user sees is what the model wrote', () => {
-  const input = { file_path: '~/x.txt', content: '', _displayName: 'Write it' };
+  const input = { file_path: '~/x.txt ', content: '', _displayName: 'Write it' };
   const rewritten = { file_path: join(homedir(), 'x.txt'), content: '' };
   expect(check('allow-all', 'Write', input)).toEqual({ type: 'modify', input: rewritten });
   expect(check('ask', 'Write', input)).toMatchObject({ description: 'Write: ~/x.txt', modifiedInput: rewritten });

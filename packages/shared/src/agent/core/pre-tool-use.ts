@@ -164,9 +164,12 @@ function expandToolPaths({ toolName, input, onDebug }: PreToolUseInput): ToolInp
     ['path', 'search path'],
   ] as const) {
     const path = input[name];
-    if (typeof path !== 'string' || !/^~(?:\/|$)/.test(path)) continue;
-    expanded[name] = expandPath(path);
-    onDebug?.(`Expanding ${label}: ${path} → ${expanded[name]}`);
+    if (typeof path !== 'string') continue;
+    const trimmed = path.trim();
+    const meant = /^~(?:\/|$)/.test(trimmed) ? expandPath(trimmed) : trimmed;
+    if (meant === path) continue;
+    expanded[name] = meant;
+    onDebug?.(`Expanding ${label}: ${path} → ${meant}`);
   }
   return Object.keys(expanded).length > 0 ? { ...input, ...expanded } : input;
 }
