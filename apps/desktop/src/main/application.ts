@@ -8,6 +8,15 @@ import { startDesktop } from './start/desktop.ts';
 import { prepareEnvironment } from './start/environment.ts';
 import { startHeadless } from './start/headless.ts';
 
+/** Also for a server without windows: its agents answer in this language. */
+async function setupLanguage(): Promise<void> {
+  const i18n = setupI18n();
+  const persistedUiLanguage = getPersistedUiLanguage() ?? null;
+  if (persistedUiLanguage) await i18n.changeLanguage(persistedUiLanguage);
+  const resolvedLanguageAfterHydration = i18n.resolvedLanguage ?? null;
+  mainLog.info('[i18n] startup hydration', { persistedUiLanguage, resolvedLanguageAfterHydration });
+}
+
 /** One failure that nobody has caught must not end the work of all agents. */
 function surviveErrors(): void {
   const report = (what: string) => (error: unknown) => {
@@ -22,8 +31,7 @@ try {
   const folders = configureQuenlowDesktopIsolation();
   loadShellEnv();
   prepareEnvironment();
-  const language = getPersistedUiLanguage();
-  if (language) await setupI18n().changeLanguage(language);
+  await setupLanguage();
   surviveErrors();
   if (!process.env.ORVIK_HEADLESS) await startDesktop(folders);
   else if (!process.env.ORVIK_SERVER_URL) await startHeadless();

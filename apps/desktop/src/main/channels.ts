@@ -57,12 +57,17 @@ export function createHostHandlers(window: ShellWindow, deps: HostChannelDeps): 
     ...createCallbackHandlers(window),
     'app:relaunch': () => deps.relaunch(),
     'i18n:changeLanguage': async (language) => {
+      const i18n = setupI18n();
+      const previousResolved = i18n.resolvedLanguage;
       if (!isLanguageCode(language)) {
-        mainLog.warn('[i18n] Not a language of the application:', language);
+        const details = { incoming: language, previousResolved };
+        mainLog.warn('[i18n] changeLanguage IPC rejected — unsupported code', details);
         return;
       }
-      await setupI18n().changeLanguage(language);
+      await i18n.changeLanguage(language);
       setPersistedUiLanguage(language);
+      const details = { incoming: language, previousResolved, newResolved: i18n.resolvedLanguage };
+      mainLog.info('[i18n] changeLanguage IPC applied', details);
       deps.onLanguageChanged();
     },
     ...(sessionManager && createServerHandlers(window, windows, sessionManager)),

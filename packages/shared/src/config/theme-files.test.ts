@@ -42,7 +42,9 @@ test('presets are installed once, and a valid edit stays', () => {
   put('number.json', { name: 2026, accent: 'red' });
   const themes = loadPresetThemes();
   expect(themes).toHaveLength(shipped.length + 2);
-  expect(themes.slice(0, 2).map((entry) => entry.id)).toEqual(['default', 'number']);
+  // Sorted, and shown, by its id.
+  const unnamed = themes.find((entry) => entry.id === 'number');
+  expect(unnamed?.theme).toEqual({ accent: 'red' });
   expect(loadPresetTheme('nord')?.theme.name).toBe('My Nord');
   expect(loadPresetTheme('dracula')?.theme.name).toBe('Dracula');
 

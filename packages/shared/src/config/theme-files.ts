@@ -50,8 +50,7 @@ export function ensurePresetThemes(): void {
 /** All presets: the default one first, the others by name. Unreadable files are left out. */
 export function loadPresetThemes(): PresetThemeEntry[] {
   ensurePresetThemes();
-  // The files are read unchecked: a name that is a number must not cost the whole list.
-  const nameOf = ({ id, theme }: PresetThemeEntry) => String(theme.name || id);
+  const nameOf = ({ id, theme }: PresetThemeEntry) => theme.name || id;
   return themeFiles(PRESETS_DIR)
     .flatMap((name) => readPreset(name.replace('.json', ''), join(PRESETS_DIR, name)) ?? [])
     .sort((a, b) => Number(b.id === 'default') - Number(a.id === 'default') || nameOf(a).localeCompare(nameOf(b)));
@@ -88,8 +87,11 @@ function copyFile(from: string, to: string): boolean {
 }
 
 function readPreset(id: string, path: string): PresetThemeEntry | null {
-  const theme = readJsonObject(path);
-  return theme ? { id, path, theme: inlineBackgroundImage(theme, path) } : null;
+  const theme: PresetTheme | undefined = readJsonObject(path);
+  if (!theme) return null;
+  // The files are the user's to edit, and lists sort by the name and show it.
+  if (typeof theme.name !== 'string') delete theme.name;
+  return { id, path, theme: inlineBackgroundImage(theme, path) };
 }
 
 /** Windows cannot read the image beside the theme's file, so it goes into the theme. */

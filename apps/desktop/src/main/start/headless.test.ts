@@ -22,7 +22,7 @@ function serve(env: Record<string, string>) {
 }
 
 test('serves clients until it is told to end', async () => {
-  const env = cleanEnvironment({ ORVIK_SERVER_TOKEN: TOKEN });
+  const env = cleanEnvironment({ ORVIK_SERVER_TOKEN: TOKEN, ORVIK_DEBUG: '1' });
   const child = serve(env);
   let output = '';
   const url = await new Promise<string>((resolve) => {
@@ -36,6 +36,8 @@ test('serves clients until it is told to end', async () => {
   client.connect();
   expect(await client.invoke('server:getStatus')).toMatchObject({ serverId: 'headless', connectedClients: 1 });
   client.destroy();
+  // Its windows start in Chinese, so its agents must too.
+  expect(output).toMatch(/startup hydration .*"resolvedLanguageAfterHydration":"zh-Hans"/);
 
   const lock = join(env.HOME ?? '', '.orvik-agent/.server.lock');
   expect(existsSync(lock)).toBe(true);
