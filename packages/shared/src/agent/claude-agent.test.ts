@@ -248,7 +248,7 @@ describe.concurrent('with the real executable', () => {
     ]);
     await session.send('first');
     await session.send('second');
-    const compaction = await session.send('/compact');
+    const compaction = await session.send('/Compact keep the numbers');
     expect(compaction).toEqual(
       expect.arrayContaining([
         { type: 'status', message: 'Compacting conversation...' },

@@ -1,4 +1,4 @@
-import { AbortError, query, type SDKMessage, type SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
+import { AbortError, query, type SDKMessage } from '@anthropic-ai/claude-agent-sdk';
 import { formatPreferencesForPrompt } from '../../../config/preferences.ts';
 import type { ThinkingLevel } from '../../../config/thinking-levels.ts';
 import { getSessionPath } from '../../../sessions/paths.ts';
@@ -119,7 +119,7 @@ async function* attempt(state: ClaudeState, turn: RunningTurn, request: TurnRequ
 
   adapter.setSessionDir(getSessionPath(host.config.workspace.rootPath, host.sessionId));
   adapter.startTurn();
-  if (isCompactCommand(request, run)) adapter.expectManualCompaction();
+  if (compactCommandOf(request, run)) adapter.expectManualCompaction();
   try {
     const isOver = yield* passMessages(state, turn, run, progress, openMessages());
     if (isOver) return undefined;
@@ -145,8 +145,8 @@ async function prepareMessages(
 ): Promise<() => AsyncIterable<SDKMessage>> {
   const { host } = state;
   const { attachments, mini } = request;
-  const isCommand = isCompactCommand(request, run);
-  const text = state.fork && !run.isRetry && !isCommand ? `${BRANCH_HINT}\n\n${run.text}` : run.text;
+  const command = compactCommandOf(request, run);
+  const text = state.fork ? `${BRANCH_HINT}\n\n${run.text}` : run.text;
   const model = host.getModel();
   const settings: TurnSettings = {
     model: toSdkModel(host, model),
@@ -159,7 +159,7 @@ async function prepareMessages(
   const { controller } = turn;
 
   if (state.keepsProcess) {
-    const message = isCommand ? toSDKUserMessage(text.trim()) : await buildSDKUserMessage(host, text, attachments);
+    const message = command ? toSDKUserMessage(command) : await buildSDKUserMessage(host, text, attachments);
     await syncSettings(state, settings);
     const { live } = state;
     if (live) return () => beginPersistentTurn(live, turn, message);
@@ -167,12 +167,11 @@ async function prepareMessages(
     return () => beginPersistentTurn(startLiveQuery(state, controller, options, settings), turn, message);
   }
 
-  let prompt: string | AsyncIterable<SDKUserMessage> = text.trim();
-  if (!isCommand) {
-    prompt = turn.hadMedia
+  const prompt =
+    command ??
+    (turn.hadMedia
       ? only(await buildSDKUserMessage(host, text, attachments))
-      : await buildTextPrompt(host, text, attachments);
-  }
+      : await buildTextPrompt(host, text, attachments));
   const options = await createOptions();
   return () => {
     turn.query = query({ prompt, options: { ...options, abortController: controller } });
@@ -257,9 +256,10 @@ function requestErrorOf(message: SDKMessage): string | undefined {
   return message.message.content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
 }
 
-/** The one command that goes to the process as it is. */
-function isCompactCommand({ attachments }: TurnRequest, { text }: TurnRun): boolean {
-  return attachments.length === 0 && /^\/compact(?:\s|$)/i.test(text.trim());
+/** The one command that goes to the process as it is; it knows it in small letters only. */
+function compactCommandOf({ attachments }: TurnRequest, { text }: TurnRun): string | undefined {
+  const command = /^\/compact(?=\s|$)(.*)/is.exec(text.trim());
+  return command && attachments.length === 0 ? `/compact${command[1]}` : undefined;
 }
 
 async function* only<Item>(item: Item): AsyncGenerator<Item, void> {
