@@ -19,7 +19,7 @@ vi.mock('../workspaces/storage.ts', { spy: true });
 const CATALOGUE: Record<string, string[]> = {
   openai: ['gpt-5.5', 'gpt-5'],
   'openai-codex': ['gpt-5.5'],
-  'github-copilot': ['gpt-5'],
+  'github-copilot': ['gpt-5', 'claude-opus-4-8'],
   'amazon-bedrock': ['us.anthropic.claude-opus-4-7', 'us.anthropic.claude-haiku-4-5-20251001-v1:0'],
 };
 
@@ -85,6 +85,31 @@ test.each<[name: string, config: object, expected: object, ids?: string[]]>([
     },
     { defaultModel: 'claude-opus-4-8' },
     ['claude-opus-4-8', 'claude-opus-4-7', 'claude-sonnet-4-6', 'claude-opus-4-6'],
+  ],
+  [
+    "Anthropic's own endpoint gets no ids of Bedrock",
+    {
+      llmConnections: [{ ...base, providerType: 'anthropic', authType: 'api_key', models: ['claude-opus-4-6', ''] }],
+      model: 'eu.anthropic.claude-opus-4-6-v1',
+    },
+    { defaultModel: 'claude-opus-4-6' },
+    ['claude-opus-4-6', ''],
+  ],
+  [
+    'a default that was not on the list is there once',
+    {
+      llmConnections: [
+        {
+          ...base,
+          providerType: 'anthropic',
+          authType: 'api_key',
+          models: ['claude-opus-4-7'],
+          defaultModel: 'claude-opus-4-6',
+        },
+      ],
+    },
+    { defaultModel: 'claude-opus-4-6' },
+    ['claude-opus-4-6', 'claude-opus-4-7'],
   ],
   [
     'a custom endpoint keeps its models',
@@ -165,13 +190,13 @@ test.each<[name: string, config: object, expected: object, ids?: string[]]>([
           providerType: 'omni',
           authType: 'oauth',
           omniAuthProvider: 'github-copilot',
-          models: ['live-1', 'live-2'],
-          defaultModel: 'live-2',
+          models: ['live-1', 'claude-opus-4-8'],
+          defaultModel: 'claude-opus-4-8',
         },
       ],
     },
-    { defaultModel: 'live-2', modelSelectionMode: 'automaticallySyncedFromProvider' },
-    ['live-1', 'live-2'],
+    { defaultModel: 'claude-opus-4-8', modelSelectionMode: 'automaticallySyncedFromProvider' },
+    ['live-1', 'claude-opus-4-8'],
   ],
   [
     "the user's own choice keeps what the catalogue still has",

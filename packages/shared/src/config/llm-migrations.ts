@@ -15,6 +15,7 @@ import {
   updateWorkspaceDefaults,
 } from './llm-storage.ts';
 import {
+  fromBedrockNativeId,
   getModelById,
   getModelDisplayName,
   getModelProvider,
@@ -293,8 +294,10 @@ function updateModels(connection: LlmConnection, applied: ReadonlySet<string>): 
   if (connection.providerType === 'omni_compat') return connection;
   const isOfficial = isOfficialAnthropic(connection);
   const present = (id: string) => {
-    const current = presentModelId(connection, id);
-    return isOfficial && current === SONNET_45 ? SONNET_46 : current;
+    if (!isOfficial) return presentModelId(connection, id);
+    // Bedrock's ids stem from the time when the Claude agent reached it too.
+    const current = fromBedrockNativeId(id);
+    return current === SONNET_45 ? SONNET_46 : current;
   };
 
   let defaultModel = connection.defaultModel && present(connection.defaultModel);
@@ -305,12 +308,12 @@ function updateModels(connection: LlmConnection, applied: ReadonlySet<string>): 
     const id = present(modelIdOf(entry));
     if (!models.has(id)) models.set(id, withId(entry, id, isOfficial));
   }
-  const ids = [...models.keys()];
   const list = [...models.values()];
   if (defaultModel && list.length > 0 && !models.has(defaultModel)) {
     list.unshift(isOfficial ? (getModelById(defaultModel) ?? defaultModel) : defaultModel);
   }
-  const offersNewerOpus = ids.includes(OPUS_48) || ids.includes(OPUS_47) || defaultModel === OPUS_48;
+  const ids = list.map(modelIdOf);
+  const offersNewerOpus = ids.includes(OPUS_48) || ids.includes(OPUS_47);
   const opus46 = getModelById(OPUS_46);
   if (isOfficial && opus46 && offersNewerOpus && !ids.includes(OPUS_46) && !applied.has(OPUS_46_RESTORED)) {
     list.push(opus46);
@@ -320,11 +323,11 @@ function updateModels(connection: LlmConnection, applied: ReadonlySet<string>): 
 
 function presentModelId({ providerType, omniAuthProvider }: LlmConnection, id: string): string {
   const current = normalizeDeprecatedModelId(id);
-  if (providerType !== 'omni') return current;
+  // The live list of GitHub Copilot knows other ids than the catalogue.
+  if (providerType !== 'omni' || omniAuthProvider === 'github-copilot') return current;
   const isBedrock = omniAuthProvider === 'amazon-bedrock';
   const bare = stripOmniPrefix(current);
   const prefixed = OMNI_PREFIX + (isBedrock ? toBedrockNativeId(bare) : bare);
-  if (!isBedrock && bare !== OPUS_48) return current;
 
   // The replacement of a retired model may be newer than the catalogue.
   const offered = getDefaultModelsForConnection(providerType, omniAuthProvider).map((model) => model.id);
@@ -356,18 +359,12 @@ function syncWithCatalogue(connection: LlmConnection): LlmConnection {
     const followsCatalogue = ids.length === offeredIds.size && ids.every((id) => offeredIds.has(id));
     const mode = selectionModeOf(connection, followsCatalogue);
     synced = { ...connection, modelSelectionMode: mode };
-    if (omniAuthProvider === 'github-copilot') {
-      // The live list knows other ids than the catalogue.
-    } else if (mode === 'automaticallySyncedFromProvider') {
-      if (!followsCatalogue) synced.models = offered;
-    } else {
-      const chosen = ids.map((id) => (offeredIds.has(OMNI_PREFIX + id) ? OMNI_PREFIX + id : id));
-      const kept = chosen.filter((id) => offeredIds.has(id));
-      if (kept.length === 0) synced.models = offered;
-      else if (kept.some((id, i) => id !== ids[i]) || kept.length < ids.length) synced.models = kept;
+    if (!followsCatalogue && omniAuthProvider !== 'github-copilot') {
+      const chosen = mode === 'userDefined3Tier' ? models.filter((model) => offeredIds.has(modelIdOf(model))) : [];
+      synced.models = chosen.length > 0 ? chosen : offered;
     }
   }
-  const ids = (synced.models ?? []).map(modelIdOf);
+  const ids = (synced.models ?? []).map(modelIdOf).filter(Boolean);
   const [first] = ids;
   return first && !ids.includes(synced.defaultModel ?? '') ? { ...synced, defaultModel: first } : synced;
 }
