@@ -119,7 +119,9 @@ const FIELDS_OF_COLD_SESSIONS = [
 /** Fills in the messages; undefined when there is no file, and when it can't be read. */
 function readTranscript(core: SessionCore, session: ManagedSession): StoredSession | undefined {
   const { rootPath } = session.workspace;
-  const stored = loadSession(rootPath, session.id) ?? undefined;
+  // The file may lag behind what this server has just changed without the transcript.
+  const stored =
+    sessionPersistenceQueue.getUnsaved(rootPath, session.id) ?? loadSession(rootPath, session.id) ?? undefined;
   session.transcriptUnreadable = !stored && existsSync(getSessionFilePath(rootPath, session.id));
   if (session.transcriptUnreadable) {
     core.log.error(`The file of session ${session.id} can't be read; the session is not saved until it can`);

@@ -6,7 +6,7 @@ import { loadSession } from '@orvik/shared/sessions/storage';
 import { createTestSessions, type TestSessions } from '@orvik/testkit/scripted-agent';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { applySemanticAutoLabels, applyTurnOutcome } from './auto-metadata.ts';
-import { initialize } from './load.ts';
+import { ensureMessagesLoaded, initialize, loadSessionsFromDisk } from './load.ts';
 import type { ManagedSession } from './managed-session.ts';
 import {
   archiveSession,
@@ -96,6 +96,20 @@ test('reading one session or all of them keeps answers that wait to be saved', a
     target: { to: 'all' },
     args: [{ totalUnreadSessions: 2 }],
   });
+});
+
+test('a session that is marked as read while its transcript is loaded stays read', async () => {
+  const { core, workspace } = sessions;
+  const saved = sessions.addSession({ hasUnread: true, messages: [answer('m1')] });
+  await core.saveNow(saved);
+  core.sessions.clear();
+  loadSessionsFromDisk(core);
+  const session = core.sessions.get(saved.id);
+  if (!session) throw new Error('unreachable');
+
+  setActiveViewingSession(core, saved.id, workspace.id);
+  ensureMessagesLoaded(core, session);
+  expect(session).toMatchObject({ hasUnread: false, messages: [{ id: 'm1' }] });
 });
 
 test('a semantic label that the user removed meanwhile is not added back', async () => {

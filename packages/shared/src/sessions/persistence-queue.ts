@@ -76,7 +76,7 @@ export class SessionPersistenceQueue {
     change: (session: Readonly<StoredSession>) => StoredSession | undefined,
   ): boolean {
     const slot = this.#slot(workspaceRootPath, sessionId);
-    const waiting = slot.pending?.data ?? slot.unsaved;
+    const waiting = this.getUnsaved(workspaceRootPath, sessionId);
     const newest = waiting ?? load(slot);
     const changed = newest && change(newest);
     if (!changed || isRemoved(slot)) return false;
@@ -84,6 +84,12 @@ export class SessionPersistenceQueue {
     if (!waiting) slot.written = { file: getSharedMetadata(newest), memory: getSharedMetadata(newest) };
     this.enqueue(changed);
     return true;
+  }
+
+  /** The session as the file will have it; undefined when the file is up to date. */
+  getUnsaved(workspaceRootPath: string, sessionId: string): Readonly<StoredSession> | undefined {
+    const slot = this.#slots.get(getSessionPath(workspaceRootPath, sessionId));
+    return slot?.pending?.data ?? slot?.unsaved;
   }
 
   /**
