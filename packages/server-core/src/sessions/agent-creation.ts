@@ -2,11 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { type BackendCoreConfig, createBackendFromResolvedContext } from '@orvik/shared/agent/backend/factory';
 import type { AgentBackend, RecoveryMessage } from '@orvik/shared/agent/backend/types';
-import {
-  getPermissionModeDiagnostics,
-  hydratePreviousPermissionMode,
-  setPermissionMode,
-} from '@orvik/shared/agent/mode-manager';
+import { getPermissionModeDiagnostics } from '@orvik/shared/agent/mode-manager';
 import { isolateClaudeEnv } from '@orvik/shared/config/claude-auth-env';
 import { getMiniModel, type LlmConnection } from '@orvik/shared/config/llm-connections';
 import { joinQuenlowManagedPath } from '@orvik/shared/config/paths';
@@ -20,7 +16,7 @@ import { onAuthRequest } from './auth-requests.ts';
 import { buildBrowserPaneFns, hasBrowserPanes } from './browser-control.ts';
 import type { SessionCore } from './core.ts';
 import { isAttendedSession, type ManagedSession, resolveSupportsBranching } from './managed-session.ts';
-import { onPermissionModeChange, onPermissionRequest } from './permissions.ts';
+import { onPermissionModeChange, onPermissionRequest, restorePermissionMode } from './permissions.ts';
 import { onPlanSubmitted } from './plans.ts';
 import { processEvent } from './process-event.ts';
 import { releaseAgent, resolveSessionRuntime, runtimeSignatures, tryRefreshAgentRuntime } from './runtime-config.ts';
@@ -100,7 +96,7 @@ async function createAgent(core: SessionCore, session: ManagedSession): Promise<
     }
     mcpPool.setSummarizeCallback(agent.getSummarizeCallback());
     installCallbacks(core, session, agent);
-    restorePermissionMode(core, session, agent);
+    applyPermissionMode(core, session, agent);
     // The session may have been deleted, and the server may have begun to stop, during the wait above.
     assertMayRun(core, session);
   } catch (error) {
@@ -269,11 +265,10 @@ function installCallbacks(core: SessionCore, session: ManagedSession, agent: Age
   });
 }
 
-function restorePermissionMode(core: SessionCore, session: ManagedSession, agent: AgentBackend): void {
-  const { id, permissionMode, previousPermissionMode } = session;
+function applyPermissionMode(core: SessionCore, session: ManagedSession, agent: AgentBackend): void {
+  const { id, permissionMode } = session;
   if (!permissionMode) return;
-  setPermissionMode(id, permissionMode, { changedBy: 'restore' });
-  if (previousPermissionMode) hydratePreviousPermissionMode(id, previousPermissionMode);
+  restorePermissionMode(session);
   agent.setPermissionMode(permissionMode);
   const { modeVersion, lastChangedBy, lastChangedAt } = getPermissionModeDiagnostics(id);
   core.log.info(

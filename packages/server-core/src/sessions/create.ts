@@ -3,7 +3,6 @@ import {
   resolveBackendContext,
   resolveSessionConnection,
 } from '@orvik/shared/agent/backend/factory';
-import { hydratePreviousPermissionMode, setPermissionMode } from '@orvik/shared/agent/mode-manager';
 import {
   PERMISSION_MODE_ORDER,
   type PermissionMode,
@@ -32,6 +31,7 @@ import { type BranchPoint, copyToBranch, findBranchPoint } from './branching.ts'
 import type { SessionCore } from './core.ts';
 import { createManagedSession, type ManagedSession, managedToSession } from './managed-session.ts';
 import { canonicalLabels } from './metadata.ts';
+import { restorePermissionMode } from './permissions.ts';
 import { disposeManagedAgentRuntime } from './runtime-config.ts';
 import { applyTaskLabel } from './task-binding.ts';
 import { pickExternalMetadata } from './workspace-watch.ts';
@@ -83,9 +83,8 @@ export async function createSession(
 
 /** From here on the session is found by its id. */
 export function registerSession(core: SessionCore, session: ManagedSession): void {
-  const { id, permissionMode, previousPermissionMode, labels, isFlagged, sessionStatus, name, workspace } = session;
-  setPermissionMode(id, permissionMode ?? 'ask', { changedBy: 'restore' });
-  if (previousPermissionMode) hydratePreviousPermissionMode(id, previousPermissionMode);
+  const { id, permissionMode, labels, isFlagged, sessionStatus, name, workspace } = session;
+  restorePermissionMode(session);
   session.fileMetadata = pickExternalMetadata(session);
   core.sessions.set(id, session);
   core.automationSystems

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { initBashParser } from '@orvik/shared/agent/bash-validator/parser';
 import type { ToolPermissionRequest } from '@orvik/shared/agent/core/pre-tool-use-types';
-import { getPermissionModeDiagnostics, setPermissionMode } from '@orvik/shared/agent/mode-manager';
+import { cleanupModeState, getPermissionModeDiagnostics, setPermissionMode } from '@orvik/shared/agent/mode-manager';
 import { CONFIG_DIR } from '@orvik/shared/config/paths';
 import { noDecisions } from '@orvik/shared/ports/decisions';
 import { createTestSessions, type ScriptedAgent, type TestSessions } from '@orvik/testkit/scripted-agent';
@@ -17,6 +17,7 @@ import {
   respondToPermission,
   setSessionPermissionMode,
 } from './permissions.ts';
+import { disposeManagedAgentRuntime } from './runtime-config.ts';
 
 const INSTALL = 'brew install --cask some-app';
 let sessions: TestSessions;
@@ -221,5 +222,13 @@ describe('permission mode', () => {
     });
     expect(changes()).toHaveLength(2);
     expect(getSessionPermissionModeState(sessions.core, 'unknown')).toBeNull();
+  });
+
+  test('a change between two agents starts from the mode that the session had', async () => {
+    setSessionPermissionMode(sessions.core, session.id, 'guarded');
+    await disposeManagedAgentRuntime(sessions.core, session, 'test');
+    cleanupModeState(session.id);
+    setSessionPermissionMode(sessions.core, session.id, 'safe');
+    expect(session).toMatchObject({ permissionMode: 'safe', previousPermissionMode: 'guarded' });
   });
 });

@@ -116,6 +116,8 @@ export function setSessionPermissionMode(core: SessionCore, sessionId: string, m
   const session = core.sessions.get(sessionId);
   if (!session) return;
   const isManaged = (session.permissionMode ?? 'ask') === mode;
+  // An agent that has ended took the mode with it, and the change would seem to start from the default one.
+  if (!isManaged && !session.agent) restorePermissionMode(session);
   const isEffective = getPermissionMode(sessionId) === mode;
   if (isManaged && isEffective) return;
 
@@ -160,10 +162,15 @@ export function getSessionPermissionModeState(core: SessionCore, sessionId: stri
       managedMode: permissionMode,
       effectiveMode: effective.permissionMode,
     });
-    setPermissionMode(sessionId, permissionMode, { changedBy: 'restore' });
-    if (previousPermissionMode) hydratePreviousPermissionMode(sessionId, previousPermissionMode);
+    restorePermissionMode(session);
   }
   return readModeState(session);
+}
+
+/** Puts the mode that the session keeps in force. */
+export function restorePermissionMode({ id, permissionMode, previousPermissionMode }: ManagedSession): void {
+  setPermissionMode(id, permissionMode ?? 'ask', { changedBy: 'restore' });
+  if (previousPermissionMode) hydratePreviousPermissionMode(id, previousPermissionMode);
 }
 
 function announcePermissionMode(core: SessionCore, session: ManagedSession, permissionMode: PermissionMode): void {
