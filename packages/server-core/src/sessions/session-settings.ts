@@ -72,7 +72,7 @@ export function updateWorkingDirectory(core: SessionCore, sessionId: string, pat
   };
   let workingDirectory: string;
   try {
-    workingDirectory = assertQuenlowWorkingDirectoryAllowed(workspace.rootPath, path);
+    workingDirectory = assertQuenlowWorkingDirectoryAllowed(workspace.rootPath, path.trim());
   } catch (error) {
     refuse(messageOf(error));
     return;

@@ -3,6 +3,7 @@ import type { AgentBackend } from '@orvik/shared/agent/backend/types';
 import type { LoadedSource, SourceServers } from '@orvik/shared/ports/sources';
 import { getSessionPath } from '@orvik/shared/sessions/paths';
 import type { SessionCore } from './core.ts';
+import { ensureMessagesLoaded } from './load.ts';
 import type { ManagedSession } from './managed-session.ts';
 
 /** What the model hears when it switched on a source that it had tested. */
@@ -13,6 +14,8 @@ export async function setSessionSources(core: SessionCore, sessionId: string, sl
   const session = core.sessions.get(sessionId);
   if (!session) throw new Error(`Session not found: ${sessionId}`);
   core.log.info(`Setting sources for session ${sessionId}:`, slugs);
+  // Read later, during a wait, the file would bring the old list back.
+  ensureMessagesLoaded(core, session);
   const { rootPath } = session.workspace;
   const disabled = (session.enabledSourceSlugs ?? []).filter((slug) => !slugs.includes(slug));
   session.enabledSourceSlugs = slugs;
