@@ -62,7 +62,10 @@ test.each([
 });
 
 test('a large text without closing marks is searched quickly', () => {
+  const text = '<[file:'.repeat(100_000);
   const started = performance.now();
-  toPlainWords('<[file:'.repeat(100_000));
+  toPlainWords(text);
+  parseMentions(text, [], []);
+  expect(resolveFileMentions(text, '/w')).toBe(text);
   expect(performance.now() - started).toBeLessThan(2000);
 });

@@ -44,8 +44,9 @@ export function findMentionTokens(
   skillSlugs: readonly string[],
   sourceSlugs: readonly string[],
 ): MentionToken[] {
+  const [searched] = splitAfterLast(text, ']');
   const find = (type: MentionToken['type'], pattern: RegExp, known?: readonly string[]): MentionToken[] =>
-    [...text.matchAll(pattern)].flatMap(({ 0: fullMatch, 1: id, index: startIndex }) =>
+    [...searched.matchAll(pattern)].flatMap(({ 0: fullMatch, 1: id, index: startIndex }) =>
       id !== undefined && (known?.includes(id) ?? true) ? [{ type, id, fullMatch, startIndex }] : [],
     );
   const tokens = [
@@ -78,13 +79,11 @@ export function resolveFileMentions(text: string, workingDirectory: string): str
     const name = path.slice(path.lastIndexOf('/') + 1) || path;
     return `[Mentioned ${kind}: ${name} (at ${isAbsolute(path) ? path : joinPath(workingDirectory, path)})]`;
   };
-  return text.replace(FILE, describe('file')).replace(FOLDER, describe('folder'));
+  const [searched, rest] = splitAfterLast(text, ']');
+  return searched.replace(FILE, describe('file')).replace(FOLDER, describe('folder')) + rest;
 }
 
-/**
- * What a message may hold besides words, each with its end. Where no end follows there is no markup: looking for one
- * again and again would take very long in a large text.
- */
+/** What a message may hold besides words, each with its end. */
 const MARKUP: readonly [markup: RegExp, end: string][] = [
   [/<edit_request>[\s\S]*?<\/edit_request>/g, '</edit_request>'],
   [/<[^>]+>/g, '>'],
@@ -97,14 +96,25 @@ const MARKUP: readonly [markup: RegExp, end: string][] = [
 /** A message's own words in one line: without tags, edit requests and mentions. */
 export function toPlainWords(message: string): string {
   const words = MARKUP.reduce((text, [markup, end]) => {
-    const last = text.lastIndexOf(end);
-    return last === -1 ? text : text.slice(0, last + end.length).replace(markup, '') + text.slice(last + end.length);
+    const [searched, rest] = splitAfterLast(text, end);
+    return searched.replace(markup, '') + rest;
   }, message);
   return words.replace(/\s+/g, ' ').trim();
 }
 
 function mentioned(text: string, pattern: RegExp): string[] {
-  return [...new Set([...text.matchAll(pattern)].flatMap((match) => match[1] ?? []))];
+  const [searched] = splitAfterLast(text, ']');
+  return [...new Set([...searched.matchAll(pattern)].flatMap((match) => match[1] ?? []))];
+}
+
+/**
+ * The part of a text in which markup can end, and the rest. In the rest a pattern would look for an end again and again,
+ * which takes very long in a large text.
+ */
+function splitAfterLast(text: string, end: string): [searched: string, rest: string] {
+  const last = text.lastIndexOf(end);
+  const length = last === -1 ? 0 : last + end.length;
+  return [text.slice(0, length), text.slice(length)];
 }
 
 /** Judges by form alone: the text may come from a window on another system. */
