@@ -561,6 +561,17 @@ describe.concurrent('with the real executable', () => {
     expect(branch.agent.getSessionId()).not.toBe(parent.agent.getSessionId());
   });
 
+  test('a branch whose parent is gone hears what was said, and which sources there are', async ({ expect }) => {
+    const session = await startSession([say('Blue.')], {
+      session: { branchFromSdkSessionId: '11111111-2222-4333-8444-555555555401' },
+      getRecoveryMessages: () => [{ type: 'user', content: 'My colour is blue' }],
+    });
+    session.agent.setAllSources([source('crm')]);
+    const events = await session.send('Which colour?');
+    expect(events[0]).toEqual({ type: 'info', message: 'Branch fork failed, restoring context from history...' });
+    expect(lastRequest(session)).toMatch(/- crm: x.*My colour is blue/);
+  });
+
   test('a plan ends the turn once its tool has answered', async ({ expect }) => {
     const ports = createAbsentPorts();
     ports.sessionTools.getSessionScopedTools = (id) =>

@@ -63,7 +63,11 @@ export async function* runClaudeTurn(state: ClaudeState, request: TurnRequest): 
   state.turn = turn;
   try {
     let run: TurnRun | undefined = { text: request.text, isRetry: request.isRetry };
-    while (run) run = yield* attempt(state, turn, request, run);
+    while (run) {
+      run = yield* attempt(state, turn, request, run);
+      // The message that failed introduced them; the next one has to do so again.
+      if (run) state.host.sourceManager.resetSeenSources();
+    }
   } finally {
     // Nobody reads on, but the process still works on the turn.
     if (state.turn === turn && state.live?.channel) stopTurn(state);
