@@ -149,12 +149,15 @@ test('a task and its children carry one label', async () => {
 
 test('a session is bound to one task for good', async () => {
   const session = sessions.addSession({ name: 'Old', llmConnection: 'a', connectionLocked: true });
+  await sessions.core.saveNow(session);
+  // As after a restart: the transcript is on disk alone.
+  session.messagesLoaded = false;
   const bind = (slug: string) =>
-    bindExistingSessionToTask(sessions.core, session.id, slug, { name: slug, llmConnection: 'b' });
+    bindExistingSessionToTask(sessions.core, session.id, slug, { name: slug, llmConnection: 'b', model: 'm' });
   expect(await adoptGeneratedTaskOrchestrator(sessions.core, session.id, 't1', {})).toBe(false);
   expect([await bind('t1'), await bind('t1'), await bind('t2')]).toEqual([true, true, false]);
   expect(session).toMatchObject({ name: 't1', taskSlug: 't1', taskDraft: false, llmConnection: 'a' });
-  expect(types()).toEqual(['session_metadata_changed', 'name_changed']);
+  expect(types()).toEqual(['session_model_changed', 'session_metadata_changed', 'name_changed']);
 });
 
 test('deleting a label, a status or a project changes sessions in memory', async () => {

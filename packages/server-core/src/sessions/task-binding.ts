@@ -5,6 +5,7 @@ import { extractLabelId } from '@orvik/shared/labels/values';
 import type { SessionEvent } from '@orvik/shared/protocol/session-events';
 import type { KanbanColumn } from '@orvik/shared/sessions/types';
 import type { SessionCore } from './core.ts';
+import { ensureMessagesLoaded } from './load.ts';
 import { type ManagedSession, resolveSupportsBranching } from './managed-session.ts';
 import { canonicalLabels } from './metadata.ts';
 import { setSessionPermissionMode } from './permissions.ts';
@@ -122,6 +123,8 @@ export async function bindExistingSessionToTask(
     core.log.warn(`Cannot bind session ${sessionId} to task ${taskSlug}: it belongs to ${session.taskSlug}`);
     return false;
   }
+  // Read later, the file would undo what is set here.
+  ensureMessagesLoaded(core, session);
   const { name, llmConnection, projectId, model, workingDirectory, permissionMode } = reconcile;
   const changes: SessionMetadataChanges = { taskDraft: false, taskSlug };
   const events: SessionEvent[] = [changed(sessionId, changes)];
