@@ -84,7 +84,6 @@ export interface ManagedSession extends PersistentState {
 
   // Waiting for the user
   pendingAuthRequest?: SourceAuthRequest | undefined;
-  pendingAuthRequestId?: string | undefined;
 
   // Metadata
   /** What the header last said on disk: a later edit is told from an old state by it. */
