@@ -92,7 +92,8 @@ function watchSessionFiles(folder: string, onChange: () => void): TreeWatch {
 
 /** Folders first, each part by name; without the transcript, hidden files and folders that hold nothing. */
 async function scanSessionDirectory(folder: string): Promise<SessionFile[]> {
-  const names = (await readdir(folder)).filter((name) => name !== TRANSCRIPT && !name.startsWith('.'));
+  // The transcript has a copy beside it while it is saved.
+  const names = (await readdir(folder)).filter((name) => !name.startsWith(TRANSCRIPT) && !name.startsWith('.'));
   const files = await Promise.all(names.map((name) => describeFile(join(folder, name))));
   return files
     .filter((file) => file !== undefined)
@@ -102,7 +103,9 @@ async function scanSessionDirectory(folder: string): Promise<SessionFile[]> {
 async function describeFile(path: string): Promise<SessionFile | undefined> {
   const name = basename(path);
   // A link is listed as a file: it may lead out of the session or in a circle.
-  const stats = await lstat(path);
+  const stats = await lstat(path).catch(() => undefined);
+  // Gone since the folder was read.
+  if (!stats) return undefined;
   if (!stats.isDirectory()) return { name, path, type: 'file', size: stats.size };
   const children = await scanSessionDirectory(path);
   return children.length > 0 ? { name, path, type: 'directory', children } : undefined;

@@ -93,8 +93,7 @@ describe('with a scripted agent', () => {
     const { id, sessionFolderPath: folder } = await createSession();
     for (const name of ['data', 'empty']) mkdirSync(join(folder, name), { recursive: true });
     writeFileSync(join(folder, 'a.txt'), 'text');
-    writeFileSync(join(folder, '.hidden'), '');
-    writeFileSync(join(folder, 'data/b.txt'), '');
+    for (const name of ['.hidden', 'session.jsonl.1.ab.tmp', 'data/b.txt']) writeFileSync(join(folder, name), '');
     const files = await host.client.invoke('sessions:getFiles', id);
     expect(files).toEqual([
       {
