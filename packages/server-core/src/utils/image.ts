@@ -33,7 +33,7 @@ export async function encodeImage(
   { maxSizeBytes = IMAGE_LIMITS.MAX_SIZE, isPhoto }: { maxSizeBytes?: number; isPhoto: boolean },
 ): Promise<ResizedImage | undefined> {
   // The turn that a camera noted is lost with the file's other notes, so it is applied.
-  const image = sharp(input).autoOrient().resize(width, height, { fit: 'fill' });
+  const image = sharp(input).autoOrient().resize(Math.max(1, width), Math.max(1, height), { fit: 'fill' });
   if (!isPhoto) {
     const buffer = await image.clone().png().toBuffer();
     if (buffer.length <= maxSizeBytes) return { buffer, width, height, format: 'png' };

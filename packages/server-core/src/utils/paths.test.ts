@@ -26,9 +26,10 @@ test('a working folder exists; a workspace may still be created', () => {
   writeFileSync(file, '');
   expect(isValidWorkingDirectory(folder)).toEqual({ valid: true });
   expect(isValidWorkingDirectory(file)).toMatchObject({ reason: `Not a directory: ${file}` });
-  expect(isValidWorkingDirectory(join(folder, 'new'))).toMatchObject({
-    reason: expect.stringMatching(/^Directory not found/),
-  });
+  // No folder can have the second name, which reading reports as another error.
+  for (const missing of ['new', 'x'.repeat(300)].map((name) => join(folder, name))) {
+    expect(isValidWorkingDirectory(missing)).toMatchObject({ reason: `Directory not found: ${missing}` });
+  }
 
   expect(isValidWorkspaceRootPath(join(folder, 'new/deeper'))).toEqual({ valid: true });
   expect(isValidWorkspaceRootPath(file)).toMatchObject({ reason: `Not a directory: ${file}` });

@@ -1,4 +1,3 @@
-import { statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { statOrUndefined } from '@orvik/shared/utils/files';
 
@@ -15,7 +14,7 @@ export function isValidWorkingDirectory(path: string, platform?: NodeJS.Platform
   const directory = path.trim();
   const format = validatePathFormat(directory, platform);
   if (!format.valid) return format;
-  const stats = statSync(directory, { throwIfNoEntry: false });
+  const stats = statOrUndefined(directory);
   if (!stats) return { valid: false, reason: `Directory not found: ${directory}` };
   return stats.isDirectory() ? { valid: true } : { valid: false, reason: `Not a directory: ${directory}` };
 }

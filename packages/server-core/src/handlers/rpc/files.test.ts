@@ -87,6 +87,9 @@ test('images are stored in a size and form that models take', async () => {
   expect(recompressed.mimeType).toBe('image/jpeg');
   expect(await sharp(recompressed.storedPath).metadata()).toMatchObject({ format: 'jpeg', width: 1568 });
 
+  const line = await store(attachmentOf(await picture(4000, 1).png().toBuffer()));
+  expect(await sharp(line.storedPath).metadata()).toMatchObject({ width: 1568, height: 1 });
+
   const small = attachmentOf(await picture(300, 200).png().toBuffer());
   expect(await store(small)).not.toHaveProperty('wasResized');
 });
