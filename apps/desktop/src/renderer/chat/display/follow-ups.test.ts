@@ -24,6 +24,9 @@ it.each<[string, string, string]>([
 it('puts a rule between a message and its follow-ups', () => {
   const item = { messageId: 'm', annotationId: 'a', quote: 'so', note: 'why?', meta: {} };
   expect(addFollowUps('Go on.', [item])).toBe('Go on.\n\n---\n\n**Follow-ups**\n\n> [#1] so\n→ why?');
+  expect(addFollowUps('On **Follow-ups** now.', [item])).toMatch(/^On \*\*Follow-ups\*\* now\.\n\n---/);
+  const twice = addFollowUps(addFollowUps('Go on.', [item]), [{ ...item, note: 'how?' }]);
+  expect(twice).toBe('Go on.\n\n---\n\n**Follow-ups**\n\n> [#1] so\n→ why?\n\n---\n\n> [#2] so\n→ how?');
   expect(addFollowUps('', [item])).toBe('**Follow-ups**\n\n> [#1] so\n→ why?');
 });
 

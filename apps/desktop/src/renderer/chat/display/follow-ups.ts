@@ -52,9 +52,16 @@ function oneLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
 
-const HEADING = /\*\*Follow-ups\*\*|Follow-up annotations:/i;
+const HEADING_TEXT = String.raw`(?:\*\*Follow-ups\*\*|Follow-up annotations:)`;
+const NUMBER = String.raw`(?:>[ \t]*)?\[#\d+\]`;
+/** Elsewhere the same words belong to the message. */
+const HEADING = new RegExp(String.raw`${HEADING_TEXT}(?=\s*(?:---\s*)?${NUMBER})`, 'i');
 const RULE_AT_END = /(?:^|\n)[ \t]*---$/;
-const ITEM = /(?:>[ \t]*)?\[#\d+\]([\s\S]*?)→([\s\S]*?)(?=\n\s*---\s*\n\s*(?:>[ \t]*)?\[#\d+\]|$)/g;
+/** A message that came back from the queue may have had some before. */
+const ITEM = new RegExp(
+  String.raw`${NUMBER}([\s\S]*?)→([\s\S]*?)(?=\n\s*---\s*\n\s*(?:${HEADING_TEXT}\s*)?${NUMBER}|$)`,
+  'gi',
+);
 
 /** Numbers the follow-ups of a message from 1 and gives them their usual form. Other text stays as it is. */
 export function normalizeFollowUps(text: string): string {

@@ -31,7 +31,7 @@ const UNKNOWN: SessionCost = { available: false };
 /** What the provider says the session cost, else an estimate. The amount is not rounded. */
 export function computeSessionCost(usage: TokenUsage | undefined, prices: PriceList | undefined): SessionCost {
   const reported = toCount(usage?.costUsd);
-  if (reported) return { available: true, kind: 'reported', amount: reported, currency: 'USD' };
+  if (reported && reported > 0) return { available: true, kind: 'reported', amount: reported, currency: 'USD' };
   const input = toCount(usage?.cumulativeInputTokens);
   const output = toCount(usage?.outputTokens);
   if (!prices || input === null || output === null) return UNKNOWN;

@@ -180,10 +180,13 @@ it('shows what a call was given and what came of it', () => {
   expect(buildActivitySections(call('x', { toolName: 'Foo', content: '' }))).toMatchObject([
     { id: 'output', data: { type: 'generic', content: 'No output captured for this tool call.' } },
   ]);
-  const read = call('r', { toolInput: { file_path: 'a.ts' }, content: '    10→a\n    11→\tb' });
+  const read = call('r', {
+    toolInput: { file_path: 'a.ts' },
+    content: '    10→<system-reminder>\n    11→\tb\n\n<system-reminder>x',
+  });
   expect(buildActivitySections(read)).toMatchObject([
     { id: 'input', data: { type: 'json', data: { file_path: 'a.ts' } } },
-    { id: 'output', data: { type: 'file', content: 'a\n\tb', startLine: 10, numLines: 2 } },
+    { id: 'output', data: { type: 'file', content: '<system-reminder>\n\tb', startLine: 10, numLines: 2 } },
   ]);
   expect(grepOutputText('{"content":"a:1","numFiles":2}', 'x', 'src', 'content')).toEqual({
     output: 'a:1',

@@ -71,6 +71,8 @@ test('terminal text has the styles of its codes and nothing of other sequences',
     ['b', true],
     ['c', false],
   ]);
+  const long = 'x'.repeat(200_000);
+  expect(parseAnsi(`10%\r50%\rdone\r\n${long}`)).toEqual([{ text: `done\r\n${long}`, bold: false }]);
   expect(parseAnsi('\x1b]0;title\x07\x1b[2K\x1b[1Aa\x1b(Bb').map(({ text }) => text)).toEqual(['a', 'b']);
 });
 

@@ -51,8 +51,7 @@ export function TerminalOutputOverlay(props: TerminalOutputOverlayProps) {
 }
 
 function TerminalText({ text }: { text: string }) {
-  // A carriage return writes over the line, as progress bars do.
-  const segments = useMemo(() => parseAnsi(text.replace(/[^\n]*\r(?!\n|$)/g, '')), [text]);
+  const segments = useMemo(() => parseAnsi(text), [text]);
   return (
     <pre className="terminal-output">
       {segments.map(({ text, fg, bg, bold }, index) => (

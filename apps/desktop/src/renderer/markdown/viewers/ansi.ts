@@ -29,7 +29,8 @@ const COLORS = [
 /** Styles, and all else by which a program moves the cursor, clears lines or names its window. */
 const SEQUENCE = /\x1b\[([\d;]*)m|\x1b\[[0-?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b[ -/]*[0-~]/g;
 
-export function parseAnsi(text: string): AnsiSegment[] {
+export function parseAnsi(output: string): AnsiSegment[] {
+  const text = output.split('\n').map(dropOverwritten).join('\n');
   const segments: AnsiSegment[] = [];
   let style: Omit<AnsiSegment, 'text'> = { bold: false };
   let end = 0;
@@ -43,6 +44,11 @@ export function parseAnsi(text: string): AnsiSegment[] {
   }
   addUntil(text.length);
   return segments;
+}
+
+/** A carriage return writes over the line, as progress bars do; at its end it belongs to the line break. */
+function dropOverwritten(line: string): string {
+  return line.slice(line.lastIndexOf('\r', line.length - 2) + 1);
 }
 
 function applyCodes(style: Omit<AnsiSegment, 'text'>, codes: readonly number[]): Omit<AnsiSegment, 'text'> {
