@@ -23,7 +23,7 @@ function storedSession() {
 test('a bundle carries the session with its files, and its paths can follow it', () => {
   const { root, folder } = storedSession();
   mkdirSync(join(folder, 'tmp'));
-  for (const file of ['attachments/a.png', '.hidden', 'session.jsonl.tmp', 'tmp/x'])
+  for (const file of ['attachments/a.png', '.hidden', 'session.jsonl.7.ab.tmp', 'tmp/x'])
     writeFileSync(join(folder, file), 'x');
   const bundle = serializeSession(root, 's1');
   expect(bundle?.files.map((file) => file.relativePath)).toEqual(['attachments/a.png']);

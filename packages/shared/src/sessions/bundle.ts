@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import {
   type BundleFile,
   collectDirectoryFiles,
@@ -31,7 +31,6 @@ export interface SessionBundle {
 }
 
 const SKIP_DIRS = new Set(['tmp']);
-const SKIP_SESSION_FILES = new Set(['session.jsonl', 'session.jsonl.tmp']);
 
 /** Null, with a debug line, for a session that cannot be read or is too large. The caller has saved it before. */
 export function serializeSession(workspaceRootPath: string, sessionId: string): SessionBundle | null {
@@ -47,7 +46,9 @@ export function serializeSession(workspaceRootPath: string, sessionId: string): 
     debug('[bundle] Failed to parse session JSONL:', file);
     return null;
   }
-  const selection = { skipDirs: SKIP_DIRS, skipFiles: SKIP_SESSION_FILES };
+  // A save that a crash cut short leaves a copy of the transcript.
+  const skipFiles = new Set(readdirSync(folder).filter((name) => name.startsWith('session.jsonl')));
+  const selection = { skipDirs: SKIP_DIRS, skipFiles };
   const size = measureDirectoryFiles(folder, selection);
   if (size > MAX_BUNDLE_SIZE_BYTES) {
     debug(`[bundle] Session exceeds max bundle size: ${size} bytes > ${MAX_BUNDLE_SIZE_BYTES} bytes`);

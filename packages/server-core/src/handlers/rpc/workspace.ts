@@ -77,7 +77,7 @@ export function registerWorkspaceHandlers(
   server.handle('window:getMode', () => 'main' as const);
   server.handle('window:switchWorkspace', ({ clientId, webContentsId }, workspaceId) =>
     perf.measure(
-      'rpc.switchWorkspace',
+      'ipc.switchWorkspace',
       async () => {
         server.updateClientWorkspace(clientId, workspaceId);
         if (windowManager && webContentsId !== null) {
