@@ -107,15 +107,10 @@ const PROVIDER_NAMES: Readonly<Record<keyof typeof appSettings.providerLinks, st
 
 /** The models of an auth provider that users may choose, or of all providers. A fresh list at every call. */
 export function getOmniModels(authProvider?: string): ModelDefinition[] {
-  const providers = authProvider ? [toOmniProviderId(authProvider)] : catalogue.getProviders();
-  return (
-    providers
-      .flatMap((provider) => modelsOf(provider))
-      .filter(({ id }) => !EXCLUDED_MODELS.has(id) && !id.startsWith(EXCLUDED_MODEL_PREFIX))
-      // Bedrock serves Claude models only through the inference profiles of a region.
-      .filter(({ id }) => authProvider !== 'amazon-bedrock' || !id.startsWith('anthropic.claude-'))
-      .map(toDefinition)
-  );
+  const models = authProvider
+    ? getCatalogueModels(authProvider)
+    : catalogue.getProviders().flatMap(modelsOf).filter(isOffered);
+  return models.map(toDefinition);
 }
 
 /** Providers that a user can set up with a key, in the order of the form. */
@@ -136,9 +131,12 @@ export function getOmniProviderBaseUrl(provider: string): string | undefined {
   return modelsOf(toOmniProviderId(provider))[0]?.baseUrl || undefined;
 }
 
-/** The catalogue's models of an auth provider, none for one that it doesn't know. */
+/** What the catalogue says of the models that users may choose; nothing for a provider that it doesn't know. */
 export function getCatalogueModels(authProvider: string): CatalogueModel[] {
-  return modelsOf(toOmniProviderId(authProvider));
+  const models = modelsOf(toOmniProviderId(authProvider)).filter(isOffered);
+  if (authProvider !== 'amazon-bedrock') return models;
+  // Bedrock serves Claude models only through the inference profiles of a region.
+  return models.filter(({ id }) => !id.startsWith('anthropic.claude-'));
 }
 
 export function getProviderMetadata(providerType: string, authProvider?: string): ProviderMetadata | undefined {
@@ -183,6 +181,10 @@ function modelsOf(provider: string): CatalogueModel[] {
   } catch {
     return [];
   }
+}
+
+function isOffered({ id }: CatalogueModel): boolean {
+  return !EXCLUDED_MODELS.has(id) && !id.startsWith(EXCLUDED_MODEL_PREFIX);
 }
 
 function toDefinition(model: CatalogueModel): ModelDefinition {
