@@ -262,6 +262,14 @@ describe.concurrent('with the real executable', () => {
     expect(lastRequest(session)).toContain('They counted to two.');
   });
 
+  test('a message is neither a command of the process nor a way to add files', async ({ expect }) => {
+    const session = await startSession([say('One.'), say('Clear what?')]);
+    await session.send('first');
+    expect(textsOf(await session.send(`/clear @${import.meta.filename}`))).toEqual(['Clear what?']);
+    expect(lastRequest(session)).toMatch(/first.*One\..*\/clear @/);
+    expect(lastRequest(session)).not.toContain('with the real executable');
+  });
+
   test('a lost conversation begins again with what is known of it', async ({ expect }) => {
     const ids: string[] = [];
     const session = await startSession([say('Welcome back.'), say('Still here.')], {

@@ -16,7 +16,7 @@ const context = (miniModel: string | undefined) => ({
 
 test('a mini completion asks once, with as little thinking as the model allows', async () => {
   endpoint.script({ reply: [{ text: '  A title \n' }] }, { reply: [{ text: 'x' }] }, { reply: [{ text: 'x' }] });
-  expect(await runMiniCompletion('Name this', context('claude-haiku-4-5'))).toBe('A title');
+  expect(await runMiniCompletion(`Name @${import.meta.filename}`, context('claude-haiku-4-5'))).toBe('A title');
   await runMiniCompletion('Name this', context('claude-opus-5-5'));
   await runMiniCompletion('Name this', context('glm-4'));
   const bodies = endpoint.turns().map(({ body }) => body);
@@ -28,6 +28,8 @@ test('a mini completion asks once, with as little thinking as the model allows',
   expect(bodies[0]?.thinking).not.toMatchObject({ type: 'enabled' });
   expect(bodies[1]).toMatchObject({ thinking: { type: 'adaptive' }, output_config: { effort: 'low' } });
   expect(JSON.stringify(bodies[0]?.system)).toContain('Reply with ONLY the requested text.');
+  // A file that the text names stays where it is.
+  expect(JSON.stringify(bodies[0]?.messages)).not.toContain('a mini completion');
 });
 
 test('a failed request gives no answer', async () => {

@@ -46,6 +46,10 @@ export function getTextCompletionOptions(overrides?: Environment) {
     tools: [],
     permissionMode: 'default',
     settingSources: [],
+    // The text may come from anywhere, and a slash at its beginning would start a command.
+    verbatimPrompts: true,
+    // Without one the executable asks the model for a title of its own.
+    title: 'Question',
   } satisfies Options;
 }
 
@@ -58,6 +62,8 @@ function buildClaudeSubprocessEnv(overrides: Environment): Environment {
   const env: Environment = { ...process.env, ...getProxyEnvVars(), ...overrides };
   env.ORVIK_DEBUG = process.argv.includes('--debug') || process.env.ORVIK_DEBUG === '1' ? '1' : '0';
   env.CLAUDE_CODE_ENABLE_TODO_TOOLS ??= '1';
+  // The executable would add each file that a text names with "@", unchecked and whoever wrote the text.
+  env.CLAUDE_CODE_DISABLE_FILE_MENTIONS = '1';
   if (getQuenlowAnthropicCompatProfile(env.ANTHROPIC_BASE_URL)?.disableClaudeCodeNonessentialTraffic) {
     env.CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC ??= '1';
   }

@@ -45,6 +45,8 @@ export async function buildQueryOptions(
       ? getMiniAgentSystemPrompt(host.config.workspace.rootPath)
       : { type: 'preset', preset: 'claude_code', snapshot: true, append: await buildSystemPrompt(host, pinned) },
     cwd: resolveSpawnCwd(state),
+    // Without one the executable asks the model for a title, which the application has its own way to do.
+    title: host.sessionId,
     includePartialMessages: true,
     tools: mini.enabled ? [...mini.tools] : { type: 'preset', preset: 'claude_code' },
     permissionMode: 'bypassPermissions',

@@ -47,7 +47,8 @@ export async function buildSDKUserMessage(
   return toSDKUserMessage([
     ...context.map(textBlock),
     ...attachments.flatMap((attachment) => [...pathNote(attachment).map(textBlock), ...contentOf(attachment)]),
-    ...(text.trim() ? [textBlock(text)] : []),
+    // The process takes a slash at the beginning for one of its own commands, and some forget the conversation.
+    ...(text.trim() ? [textBlock(text.startsWith('/') ? `\n${text}` : text)] : []),
   ]);
 }
 
