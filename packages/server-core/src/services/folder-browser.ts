@@ -29,10 +29,11 @@ export async function searchFiles(basePath: string, query: string): Promise<File
       ),
     );
     const entries = listed.flat().filter(({ name }) => !name.startsWith('.') && !SKIPPED.has(name));
-    results.push(...entries.filter(({ relativePath }) => relativePath.toLowerCase().includes(wanted)));
+    const matching = entries.filter(({ relativePath }) => relativePath.toLowerCase().includes(wanted));
+    results.push(...matching.slice(0, MAX_RESULTS - results.length));
     level = entries.filter(({ type }) => type === 'directory');
   }
-  return results.slice(0, MAX_RESULTS).sort((a, b) => a.type.localeCompare(b.type) || a.name.length - b.name.length);
+  return results.sort((a, b) => a.type.localeCompare(b.type) || a.name.length - b.name.length);
 }
 
 async function listEntries(path: string): Promise<Dirent[]> {
