@@ -13,7 +13,7 @@ const update: UpdateInfo = {
   downloadState: 'ready',
   downloadProgress: 100,
 };
-let dismissed: string | null = '1.1.0';
+const dismissed = ['1.1.0'];
 
 beforeAll(async () => {
   window = await openTestWindow({
@@ -38,9 +38,10 @@ beforeAll(async () => {
           server.handle('menu:copy', note('copy'));
           server.handle('update:getInfo', () => update);
           server.handle('update:check', () => update);
-          server.handle('update:getDismissed', () => dismissed);
+          server.handle('update:install', note('install'));
+          server.handle('update:getDismissed', () => dismissed.at(-1) ?? null);
           server.handle('update:dismiss', (_context, version) => {
-            dismissed = version;
+            dismissed.push(version);
           });
         },
       },
@@ -135,16 +136,23 @@ test('an update that was dismissed is offered again only when somebody asks', as
   const newerToast = page.getByText('Update v1.2.0 is ready');
   await newerToast.waitFor();
   expect(await newerToast.count()).toBe(1);
-  await page.getByRole('button', { name: 'Close', exact: true }).last().click();
-  await expect.poll(() => dismissed).toBe('1.2.0');
+  await button('Restart').click();
+  await expect.poll(() => namesOf('install')).toEqual(['install']);
+  await newerToast.waitFor({ state: 'detached' });
+
+  push('update:available', { to: 'all' }, { ...update, latestVersion: '1.3.0' });
+  const last = page.getByRole('listitem').filter({ hasText: 'Update v1.3.0 is ready' });
+  await last.getByRole('button', { name: 'Close' }).click();
+  await expect.poll(() => dismissed).toEqual(['1.1.0', '1.3.0']);
   expect(server.logs.filter((line) => line.startsWith('error'))).toEqual([]);
 });
 
 test('links open views and fill in texts', async () => {
   const { page } = window;
   push('deeplink:navigate', { to: 'all' }, { view: 'settings/appearance' });
-  await page.locator('.detail').getByRole('heading', { name: 'Appearance' }).first().waitFor();
-  await button('Close').last().click();
+  const panel = page.locator('.detail');
+  await panel.getByRole('heading', { name: 'Appearance' }).first().waitFor();
+  await panel.getByRole('button', { name: 'Close', exact: true }).click();
   await expect.poll(titles).toEqual(['First']);
   push('deeplink:navigate', { to: 'all' }, { action: 'new-session', actionParams: { input: 'Count the boxes' } });
   await expect.poll(() => page.getByRole('textbox').textContent()).toBe('Count the boxes');

@@ -21,9 +21,11 @@ export interface UpdateChecker {
 export function useUpdateChecker(): UpdateChecker {
   const [updateInfo, setUpdateInfo] = useState<UpdateInfo | null>(null);
   const noticedVersion = useRef<string | null>(null);
+  const isInstalling = useRef(false);
   const isSupported = useServerChannels()('update:getInfo');
 
   const installUpdate = useCallback(async () => {
+    isInstalling.current = true;
     toast.dismiss(READY_TOAST);
     toast.info(t('toast.installingUpdate'), { description: t('toast.appWillRestart'), duration: 5000 });
     try {
@@ -31,6 +33,8 @@ export function useUpdateChecker(): UpdateChecker {
     } catch (error) {
       console.error('[useUpdateChecker] Install failed:', error);
       toast.failure(error, t('toast.failedToInstallUpdate'));
+    } finally {
+      isInstalling.current = false;
     }
   }, []);
 
@@ -44,6 +48,8 @@ export function useUpdateChecker(): UpdateChecker {
         duration: 10_000,
         action: { label: t('toast.restart'), onClick: () => void installUpdate() },
         onDismiss: () => {
+          // It goes too when its offer is taken.
+          if (isInstalling.current) return;
           bridge()
             .dismissUpdate(version)
             .catch((error) => console.error('[useUpdateChecker] Dismiss failed:', error));
