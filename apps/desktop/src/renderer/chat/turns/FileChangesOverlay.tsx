@@ -1,10 +1,12 @@
 import { FilePen } from 'lucide-react';
+import { Fragment, useMemo, useState } from 'react';
 import { MarkdownDiffBlock } from '../../markdown/blocks/MarkdownDiffBlock.tsx';
+import { OverlayErrorBanner } from '../../markdown/overlays/OverlayHeader.tsx';
 import { PreviewOverlay } from '../../markdown/overlays/PreviewOverlay.tsx';
 import { ContentFrame } from '../../markdown/viewers/ContentFrame.tsx';
-import { DiffViewer } from '../../markdown/viewers/DiffViewer.tsx';
+import { DiffToolbar, DiffViewer } from '../../markdown/viewers/DiffViewer.tsx';
 import { useT } from '../../ui/i18n.ts';
-import type { FileChange } from './file-changes.ts';
+import { countFileChanges, type FileChange } from './file-changes.ts';
 
 export interface FileChangesOverlayProps {
   changes: readonly FileChange[];
@@ -17,6 +19,10 @@ export function FileChangesOverlay({ changes, error, onClose }: FileChangesOverl
   const t = useT();
   const paths = new Set(changes.map(({ filePath }) => filePath));
   const [path] = paths;
+  const counts = useMemo(() => countFileChanges(changes), [changes]);
+  const [diffStyle, setDiffStyle] = useState<'unified' | 'split'>('unified');
+  const [disableBackground, setDisableBackground] = useState(false);
+  const look = { diffStyle, disableBackground };
   return (
     <PreviewOverlay
       isOpen
@@ -25,15 +31,37 @@ export function FileChangesOverlay({ changes, error, onClose }: FileChangesOverl
       filePath={paths.size === 1 ? path : undefined}
       title={paths.size > 1 ? t('chat.filesCount', { count: paths.size }) : undefined}
       error={error ? { label: 'Edit Failed', message: error } : undefined}
+      headerActions={
+        // A patch brings its own counts, and has one look.
+        changes.some(({ unifiedDiff }) => unifiedDiff === undefined) && (
+          <DiffToolbar
+            {...counts}
+            {...look}
+            onDiffStyleChange={setDiffStyle}
+            onBackgroundChange={setDisableBackground}
+          />
+        )
+      }
     >
       {changes.map((change) => (
-        <ContentFrame key={change.id} title={paths.size > 1 ? change.filePath : undefined}>
-          {change.unifiedDiff === undefined ? (
-            <DiffViewer {...change} original={endLine(change.original)} modified={endLine(change.modified)} />
-          ) : (
-            <MarkdownDiffBlock code={change.unifiedDiff} />
-          )}
-        </ContentFrame>
+        <Fragment key={change.id}>
+          {change.error && <OverlayErrorBanner label={`${change.toolType} Failed`} message={change.error} />}
+          <ContentFrame
+            title={paths.size > 1 ? change.filePath : undefined}
+            maxWidth={diffStyle === 'split' ? 1400 : undefined}
+          >
+            {change.unifiedDiff === undefined ? (
+              <DiffViewer
+                {...change}
+                {...look}
+                original={endLine(change.original)}
+                modified={endLine(change.modified)}
+              />
+            ) : (
+              <MarkdownDiffBlock code={change.unifiedDiff} />
+            )}
+          </ContentFrame>
+        </Fragment>
       ))}
     </PreviewOverlay>
   );

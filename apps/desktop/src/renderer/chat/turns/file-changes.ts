@@ -28,10 +28,25 @@ export function getEditWriteChangeCounts(toolName: string | undefined, input: To
   if (toolName === 'Write') return countChanges('', toText(input.content));
   if (toolName !== 'Edit') return undefined;
   if (!Array.isArray(input.changes)) return countChanges(toText(input.old_string), toText(input.new_string));
-  const stats = toRecords(input.changes).map(({ diff }) => getDiffStats(toText(diff)));
-  const additions = stats.reduce((sum, file) => sum + file.additions, 0);
-  const deletions = stats.reduce((sum, file) => sum + file.deletions, 0);
-  return additions + deletions > 0 ? { additions, deletions } : undefined;
+  const counts = sumCounts(toRecords(input.changes).map(({ diff }) => getDiffStats(toText(diff))));
+  return counts.additions + counts.deletions > 0 ? counts : undefined;
+}
+
+/** Without those that have failed. */
+export function countFileChanges(changes: readonly FileChange[]): ChangeCounts {
+  return sumCounts(
+    changes.map(({ original, modified, unifiedDiff, error }) => {
+      if (error) return undefined;
+      return unifiedDiff === undefined ? countChanges(original, modified) : getDiffStats(unifiedDiff);
+    }),
+  );
+}
+
+function sumCounts(counts: readonly (ChangeCounts | undefined)[]): ChangeCounts {
+  return {
+    additions: counts.reduce((sum, file) => sum + (file?.additions ?? 0), 0),
+    deletions: counts.reduce((sum, file) => sum + (file?.deletions ?? 0), 0),
+  };
 }
 
 /** A text that was written anew counts as replaced: finding out what stayed would take too long. */

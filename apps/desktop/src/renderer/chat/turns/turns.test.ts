@@ -8,7 +8,7 @@ import {
   formatDecisionResult,
   grepOutputText,
 } from './activity-sections.ts';
-import { extractFileChanges, getEditWriteChangeCounts } from './file-changes.ts';
+import { countFileChanges, extractFileChanges, getEditWriteChangeCounts } from './file-changes.ts';
 import { decideStreamBuffering } from './stream-buffer.ts';
 import { getActivityLabel, getToolDisplayName, summarizeToolInput } from './tool-names.ts';
 import { createTranscriptBuilder } from './transcript-entries.ts';
@@ -172,6 +172,7 @@ it('lists every change of a call', () => {
     { original: '', modified: 'z' },
   ]);
   expect(new Set(changes.map(({ id }) => id)).size).toBe(4);
+  expect(countFileChanges(changes)).toEqual({ additions: 3, deletions: 2 });
 });
 
 it('shows what a call was given and what came of it', () => {

@@ -5,7 +5,6 @@ import { useT } from '../../ui/i18n.ts';
 import { IconButton } from '../../ui/kit/Button.tsx';
 import { useTheme } from '../../ui/theme/ThemeProvider.tsx';
 import { languageFromExtension } from '../blocks/languages.ts';
-import { DiffCounts } from '../blocks/MarkdownDiffBlock.tsx';
 
 const DiffRenderer = lazy(() => import('../blocks/diff-renderer.tsx'));
 
@@ -104,7 +103,9 @@ export function DiffToolbar(props: DiffToolbarProps) {
   const isUnified = diffStyle === 'unified';
   return (
     <div className="flex items-center gap-1">
-      <DiffCounts additions={additions} deletions={deletions} />
+      <span className="counts mr-2">
+        <span className="tone-destructive">−{deletions}</span> <span className="tone-success">+{additions}</span>
+      </span>
       <IconButton
         label={isUnified ? t('diff.switchToSplit') : t('diff.switchToUnified')}
         onClick={() => onDiffStyleChange(isUnified ? 'split' : 'unified')}
