@@ -497,6 +497,8 @@ describe.concurrent('with the real executable', () => {
     });
     expect(prompts[0]?.length).toBeGreaterThan(1000);
     expect(new Set(prompts).size).toBe(1);
+    // The executable adds no name of its own to the user's commits.
+    expect(JSON.stringify(endpoint.turns()).match(/Co-Authored-By: Claude/)).toBeNull();
     expect(second).toContain('permissionMode: execute');
     expect(second).toContain('worktreeState: dirty');
     expect(second).toContain('modeChangeUserSignal');

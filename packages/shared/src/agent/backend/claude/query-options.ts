@@ -53,6 +53,9 @@ export async function buildQueryOptions(
     allowDangerouslySkipPermissions: true,
     // A folder that the user works in must not bring hooks and servers of its own.
     settingSources: [],
+    // Whom a commit names is the user's choice, and told in the system prompt.
+    settings: { attribution: false },
+    settingsDelivery: 'initialize',
     hooks: buildHooks(state),
     ...(await resumeOptions(state)),
     mcpServers: createServers(),
