@@ -32,6 +32,7 @@ test('finds what users and agents wrote, most matches first', async () => {
       { content: 'needle base64', type: 'user' },
     ],
   });
+  writeFileSync(join(folder, '.ignore'), '*');
   const [first, second, ...rest] = await search.search('needle', folder);
   expect(first).toMatchObject({ sessionId: 'many', matchCount: 5, matches: [{ lineNumber: 2 }, {}, {}] });
   expect(second).toEqual({
