@@ -56,7 +56,7 @@ test('a picked folder becomes a workspace, once', async () => {
   const created = await client.invoke('workspaces:create', ` ${folder} `, 'Picked', undefined, 'open-existing-folder');
   expect(created).toMatchObject({ name: 'Picked', rootPath: folder });
   expect(getActiveWorkspace()?.id).toBe(created.id);
-  expect(await client.invoke('workspaces:create', folder, 'Again')).toMatchObject({ id: created.id });
+  expect(await client.invoke('workspaces:create', `${folder}/`, 'Again')).toMatchObject({ id: created.id });
 
   await expect(client.invoke('workspaces:create', 'relative', 'X')).rejects.toThrow('must be absolute');
   expect(await client.invoke('workspaces:checkSlug', 'test')).toEqual({

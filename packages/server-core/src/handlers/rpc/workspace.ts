@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import {
   addWorkspace,
   getToolIconsDir,
@@ -49,9 +49,10 @@ export function registerWorkspaceHandlers(
       if (remoteServer) throw new Error('An existing local folder cannot be combined with a remote workspace');
       return createShadowWorkspace(folderPath, name, logger);
     }
-    const rootPath = folderPath.trim();
-    const check = isValidWorkspaceRootPath(rootPath);
+    const check = isValidWorkspaceRootPath(folderPath);
     if (!check.valid) throw new Error(check.reason);
+    // Written with a slash at its end, a folder would become a second workspace with the same sessions.
+    const rootPath = resolve(folderPath.trim());
     const isKnown = sessionManager.getWorkspaces().some((workspace) => workspace.rootPath === rootPath);
     if (!isKnown) await forgetWaitingMessages(rootPath);
     const workspace = await addWorkspace({ name, rootPath, ...(remoteServer && { remoteServer }) });
