@@ -176,7 +176,12 @@ it('works on one given server alone, but leaves the window to its own process', 
   const environment = { ORVIK_SERVER_URL: `ws://localhost:${given.server.port}`, ORVIK_SERVER_TOKEN: 'secret' };
   const page = await openWindow({ port: own.server.port, environment });
   await page.evaluate('desktopAPI.closeWindow().then(() => desktopAPI.getWorkspaces())');
-  expect([own.calls, given.calls]).toEqual([['window:close'], ['workspaces:get']]);
+  // Both go by the workspace that the window shows.
+  await page.evaluate(`desktopAPI.switchWorkspace('other')`);
+  expect([own.calls, given.calls]).toEqual([
+    ['window:close', 'window:switchWorkspace'],
+    ['workspaces:get', 'window:switchWorkspace'],
+  ]);
 
   const unsafe = await openWindow({ environment: { ORVIK_SERVER_URL: 'ws://192.0.2.1:9100' } });
   expect(await unsafe.evaluate('typeof desktopAPI')).toBe('undefined');

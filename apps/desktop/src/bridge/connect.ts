@@ -70,8 +70,8 @@ function connectToServerAlone(settings: BridgeSettings, serverUrl: string): Rout
         'Set ORVIK_RPC_TLS_CERT/KEY on the server to enable TLS.',
     );
   }
-  const { ORVIK_SERVER_TOKEN: token = '', ORVIK_WORKSPACE_ID } = settings.environment;
-  const workspaceId = ORVIK_WORKSPACE_ID || settings.workspaceId || undefined;
+  const { ORVIK_SERVER_TOKEN: token = '' } = settings.environment;
+  const workspaceId = settings.workspaceId || undefined;
   const local = createLocal(settings);
   const workspace = create(settings, serverUrl, { token, workspaceId, mode: 'remote' });
   workspace.connect();

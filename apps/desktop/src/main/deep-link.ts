@@ -1,5 +1,4 @@
 import type { ShellWindow } from '@orvik/desktop-shell/shell-host';
-import { getWorkspaceByNameOrId } from '@orvik/shared/config/storage';
 import {
   type DeepLinkTarget,
   isSignInLink,
@@ -33,11 +32,12 @@ export async function handleDeepLink(
 }
 
 async function openTarget(
-  { workspaceId, windowMode, ...navigation }: DeepLinkTarget,
+  { workspaceId: named, windowMode, ...navigation }: DeepLinkTarget,
   windows: WindowManager,
   source: ShellWindow | undefined,
 ): Promise<DeepLinkResult> {
-  if (workspaceId && !getWorkspaceByNameOrId(workspaceId)) return failure(`Workspace not found: ${workspaceId}`);
+  const workspaceId = named && windows.workspaces.find(named);
+  if (named && !workspaceId) return failure(`Workspace not found: ${named}`);
   const current = source ?? windows.getLastActiveWindow();
   const goesSomewhere = Boolean(navigation.view || navigation.action);
   if (windowMode) {

@@ -6,6 +6,7 @@ import { addWorkspace, ensureConfigDir, saveConfig } from '@orvik/shared/config/
 import type { EventSink } from '@orvik/shared/protocol/rpc';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WindowManager } from './window-manager.ts';
+import { ownWorkspaces } from './window-workspaces.ts';
 
 const folder = join(CONFIG_DIR, '../app');
 const files = { page: join(folder, 'renderer/index.html'), bridge: join(folder, 'bridge.js') };
@@ -22,7 +23,7 @@ beforeEach(() => {
   windows = new WindowManager({ shell, appName: 'Quenlow', files });
   pushed = [];
   const push: EventSink = (channel, target, ...args) => pushed.push([channel, target, ...args]);
-  windows.setServer({ port: 1, push, environment: {}, createHostHandlers: () => ({}) });
+  windows.setServer({ port: 1, push, workspaces: ownWorkspaces, environment: {}, createHostHandlers: () => ({}) });
 });
 afterEach(() => vi.useRealTimers());
 

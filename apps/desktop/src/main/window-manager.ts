@@ -19,6 +19,7 @@ import { handleDeepLink } from './deep-link.ts';
 import { createAppLogger, isDebugMode } from './logger.ts';
 import { WindowClients } from './window-clients.ts';
 import type { SavedWindow } from './window-state.ts';
+import type { WindowWorkspaces } from './window-workspaces.ts';
 
 const NORMAL_SIZE = { width: 1400, height: 900 };
 const FOCUSED_SIZE = { width: 900, height: 700 };
@@ -47,6 +48,7 @@ export interface WindowManagerOptions {
 export interface WindowServer {
   port: number;
   push: EventSink;
+  workspaces: WindowWorkspaces;
   /** What the bridges of the windows go by. */
   environment: BridgeSettings['environment'];
   createHostHandlers(window: ShellWindow): HostHandlers;
@@ -96,6 +98,10 @@ export class WindowManager implements WindowDirectory {
   /** Must be called before the first window is created. */
   setServer(server: WindowServer): void {
     this.#server = server;
+  }
+
+  get workspaces(): WindowWorkspaces {
+    return this.#requireServer().workspaces;
   }
 
   /** Closes every window without asking its page, and waits until the server has lost them. */

@@ -31,7 +31,6 @@ export interface BridgeSettings {
 export const BRIDGE_VARIABLES = [
   'ORVIK_SERVER_URL',
   'ORVIK_SERVER_TOKEN',
-  'ORVIK_WORKSPACE_ID',
   'ORVIK_VCREDIST_MISSING',
   'ORVIK_VCREDIST_URL',
 ] as const;

@@ -55,8 +55,10 @@ export class RoutedClient implements RpcClient {
     const target = this.#target(channel);
     const result = await target.invoke(channel, ...(target === this.#local ? args : this.#toRemote(args)));
     // Before the caller goes on, so that its next call already reaches the new server.
-    if (channel === RPC_CHANNELS.window.SWITCH_WORKSPACE && target === this.#local) {
-      this.#switchWorkspace(result as WorkspaceSwitchResult | undefined);
+    if (channel === RPC_CHANNELS.window.SWITCH_WORKSPACE) {
+      if (target === this.#local) this.#switchWorkspace(result as WorkspaceSwitchResult | undefined);
+      // The process of the window has to know as well.
+      else await this.#local.invoke<string>(channel, ...args);
     }
     return result;
   }

@@ -166,8 +166,18 @@ test('serves its windows also when their work lies on another server', async () 
   await page.invoke('menu:zoomIn');
   expect(window?.getZoom()).toBeCloseTo(1.1);
   expect(page.isChannelAvailable('sessions:get')).toBe(false);
+  await page.invoke('window:switchWorkspace', 'far');
   await page.invoke('window:confirmClose').catch(() => {});
   expect(window?.isDestroyed).toBe(true);
+  expect(await exitCode()).toBe(0);
+
+  // Nobody here knows that workspace.
+  shell = new FakeShell(shell.folders);
+  await start();
+  expect([getWorkspaces(), shell.windows.map(({ pageScript }) => pageScript)]).toEqual([
+    [],
+    [expect.stringContaining('"workspaceId":"far"')],
+  ]);
 });
 
 test.each([
@@ -218,6 +228,9 @@ test('follows the link that started it, and those of later launches, without let
     shell.emit('secondLaunch', ['node', 'orvikagents://sources?window=focused'], '/');
     await vi.waitFor(() => expect(shell.windows[1]?.options).toMatchObject({ width: 900 }));
     shell.emit('secondLaunch', ['node', 'orvikagents://workspace/unknown/sources'], '/');
+    shell.emit('secondLaunch', ['node', 'orvikagents://workspace/my%20workspace/flagged'], '/');
+    await vi.waitFor(() => expect(heard.at(-1)).toEqual({ view: 'flagged' }));
+    await shell.windows[1]?.focus();
     shell.emit('secondLaunch', ['node'], '/');
     await vi.waitFor(() => expect(window.isFocused).toBe(true));
     expect(shell.windows).toHaveLength(2);

@@ -123,7 +123,7 @@ async function start(
     },
   };
   const server = environment.ORVIK_SERVER_URL
-    ? await startWindowServer(options)
+    ? await startWindowServer(options, process.env.ORVIK_WORKSPACE_ID)
     : await startEmbeddedServer(options, {
         updateBadgeCount: (count) => notifications.updateBadgeCount(count),
         onSessionStarted: () => power.onSessionStarted(),

@@ -22,7 +22,7 @@ export class Launches {
       else void this.#windows?.getAllWindows()[0]?.focus();
     });
     shell.on('activated', () => {
-      if (this.#windows && shell.windows.length === 0) reopenWindow(this.#windows);
+      if (this.#windows && shell.windows.length === 0) void reopenWindow(this.#windows);
     });
   }
 

@@ -12,6 +12,7 @@ import { restrictToWindows } from '../handlers/window-requests.ts';
 import { createPorts } from '../ports.ts';
 import type { ApplicationEnd } from '../quit.ts';
 import type { WindowManager } from '../window-manager.ts';
+import { ownWorkspaces, remoteWorkspaces, type WindowWorkspaces } from '../window-workspaces.ts';
 import { readServerSettings } from './server-settings.ts';
 import { sessionManagerFactory } from './session-manager.ts';
 import { openWindowPort } from './window-port.ts';
@@ -29,6 +30,7 @@ export interface DesktopServer {
   /** On 127.0.0.1, without encryption. */
   port: number;
   push: EventSink;
+  workspaces: WindowWorkspaces;
   /** Absent where the sessions lie on another server. */
   sessionManager?: SessionManager | undefined;
 }
@@ -63,16 +65,17 @@ export async function startEmbeddedServer(
   registerServerSettingsHandlers(restrictToWindows(wsServer, windows), { ...server, isServerMode, tlsError });
   const { port, close } = await openWindowPort(server);
   end.defer('close the port of the windows', close);
-  return { port, push: wsServer.push, sessionManager };
+  return { port, push: wsServer.push, workspaces: ownWorkspaces, sessionManager };
 }
 
-/** Starts a server that has nothing but the desktop, for windows whose work lies on another server. */
-export async function startWindowServer({
-  platform,
-  windows,
-  end,
-  registerDesktopHandlers,
-}: DesktopServerOptions): Promise<DesktopServer> {
+/**
+ * Starts a server that has nothing but the desktop, for windows whose work lies on another server: in one workspace of
+ * that, or in those that their users choose.
+ */
+export async function startWindowServer(
+  { platform, windows, end, registerDesktopHandlers }: DesktopServerOptions,
+  workspaceId?: string,
+): Promise<DesktopServer> {
   prepareConfigDir(platform.logger);
   const server = new WsRpcServer({
     serverId: 'local',
@@ -83,7 +86,13 @@ export async function startWindowServer({
     onClientDisconnected: windows.clients.disconnected,
   });
   registerDesktopHandlers(server);
+  // The server that holds the workspaces answers the page, which then tells it here.
+  restrictToWindows(server, windows).handle('window:switchWorkspace', (context, workspaceId) => {
+    server.updateClientWorkspace(context.clientId, workspaceId);
+    windows.updateWindowWorkspace(windows.getCaller(context).id, workspaceId);
+    return { workspaceId, remoteServer: null };
+  });
   await server.listen();
   end.defer('close the server', () => server.close());
-  return { port: server.port, push: server.push };
+  return { port: server.port, push: server.push, workspaces: remoteWorkspaces(workspaceId) };
 }

@@ -133,8 +133,15 @@ function ShellProvider({
     }),
     [onWorkspaceChange],
   );
+  const shell = useShellState(window, openers);
+  const { workspaces } = shell;
+  useEffect(() => {
+    // The window's own is gone, or the server that the window was given has others.
+    const isKnown = workspaces.some(({ id }) => id === window.workspaceId);
+    if (!isKnown && workspaces[0]) void openers.onSelectWorkspace(workspaces[0].id);
+  }, [workspaces, window, openers]);
   return (
-    <AppShellContext value={useShellState(window, openers)}>
+    <AppShellContext value={shell}>
       {children}
       {preview && <FilePreviewOverlay state={preview} onClose={() => setPreview(null)} />}
     </AppShellContext>

@@ -53,3 +53,9 @@ test('an answer streams in, is saved once, and is there again in a new page', as
   await expect.poll(() => read().split('"content":"Hello"').length - 1).toBe(1);
   expect(window.errors).toEqual([]);
 });
+
+test('a page for a workspace that is gone shows the first one', async () => {
+  const page = await window.openPage({ query: { workspaceId: 'gone' } });
+  await expect.poll(() => page.url()).toContain(window.server.workspace.id);
+  await page.getByRole('list', { name: 'Sessions' }).getByRole('button').first().waitFor();
+});
