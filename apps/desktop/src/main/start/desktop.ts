@@ -4,7 +4,6 @@ import type { ShellFolders, ShellHost } from '@orvik/desktop-shell/shell-host';
 import { appSettings } from '@orvik/shared/config/app-settings';
 import { APP_ROOT, CONFIG_DIR } from '@orvik/shared/config/paths';
 import { ensureConfigDir } from '@orvik/shared/config/storage';
-import { checkCredentialHealth } from '@orvik/shared/credentials/health';
 import { setDesktopLog } from '@orvik/shared/utils/debug';
 import { setDesktopOpener } from '@orvik/shared/utils/open-url';
 import { slugifyName } from '@orvik/shared/utils/slug';
@@ -29,6 +28,7 @@ import {
 import { ApplicationEnd } from '../quit.ts';
 import { serveThumbnails } from '../thumbnail.ts';
 import { WindowManager, type WindowManagerOptions } from '../window-manager.ts';
+import { reportCredentialHealth } from './credential-health.ts';
 import { openFirstWindows } from './first-windows.ts';
 import { Launches } from './launches.ts';
 import { type DesktopServerOptions, startEmbeddedServer, startWindowServer } from './servers.ts';
@@ -146,7 +146,8 @@ async function start(
   await openFirstWindows(windows);
   if (end.isUnderWay) return;
   await launches.begin(windows);
-  await finishStart(shell, end, updater);
+  if (sessionManager) await reportCredentialHealth(mainLog);
+  finishStart(shell, end, updater);
 }
 
 /** The variables that the windows go by. The key to another server leaves the environment of all other programs. */
@@ -160,7 +161,7 @@ function takeBridgeEnvironment(): BridgeSettings['environment'] {
 }
 
 /** What can wait until the windows are there. */
-async function finishStart(shell: ShellHost, end: ApplicationEnd, updater: AutoUpdater): Promise<void> {
+function finishStart(shell: ShellHost, end: ApplicationEnd, updater: AutoUpdater): void {
   if (shouldRegisterDefaultProtocol()) {
     shell
       .registerScheme(appSettings.deepLinkScheme)
@@ -184,6 +185,4 @@ async function finishStart(shell: ShellHost, end: ApplicationEnd, updater: AutoU
   mainLog.info('App initialized successfully');
   mainLog.info('Debug mode enabled - logs at:', getLogFilePath());
   mainLog.info('Messaging gateway log path:', getMessagingGatewayLogFilePath());
-  const health = await checkCredentialHealth();
-  if (!health.healthy) mainLog.warn('Credential health check failed:', health.issues);
 }

@@ -2,6 +2,7 @@ import { bootstrapServer, type ServerInstance } from '@orvik/server-core/bootstr
 import { createHeadlessPlatform } from '@orvik/server-core/runtime/headless-platform';
 import { createNetworkProxy } from '../network-proxy.ts';
 import { createPorts } from '../ports.ts';
+import { reportCredentialHealth } from './credential-health.ts';
 import { readServerSettings } from './server-settings.ts';
 import { sessionManagerFactory } from './session-manager.ts';
 
@@ -17,9 +18,10 @@ export async function startHeadless(): Promise<void> {
   process.on('SIGTERM', end);
   process.on('SIGINT', end);
 
-  const { protocol, host, port } = await starting;
+  const { protocol, host, port, platform } = await starting;
   console.log(`ORVIK_SERVER_URL=${protocol}://${host}:${port}`);
   console.log('ORVIK_SERVER_TOKEN=[redacted]');
+  await reportCredentialHealth(platform.logger);
 }
 
 async function startServer(): Promise<ServerInstance> {
