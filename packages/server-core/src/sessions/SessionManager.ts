@@ -82,6 +82,10 @@ export class SessionManager {
   reloadSessions(): void {
     load.loadSessionsFromDisk(this.#core);
   }
+  /** For a workspace that is added after the start. */
+  loadWorkspaceSessions(workspace: Workspace): void {
+    load.loadWorkspaceSessions(this.#core, workspace);
+  }
   /** Runs once; every call waits for it. Flush the sessions afterwards. */
   cleanup(): Promise<void> {
     this.#cleanup ??= performCleanup(this.#core);

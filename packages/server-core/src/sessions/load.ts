@@ -167,7 +167,8 @@ function readStoredAttachment(core: SessionCore, stored: StoredAttachment): File
   return undefined;
 }
 
-function loadWorkspaceSessions(core: SessionCore, workspace: Workspace): number {
+/** Returns their number. */
+export function loadWorkspaceSessions(core: SessionCore, workspace: Workspace): number {
   const { rootPath } = workspace;
   const entries = listSessions(rootPath);
   const workingDirectory = loadWorkspaceConfig(rootPath)?.defaults?.workingDirectory;

@@ -57,6 +57,8 @@ export function registerWorkspaceHandlers(
     if (!isKnown) await forgetWaitingMessages(rootPath);
     const workspace = await addWorkspace({ name, rootPath, ...(remoteServer && { remoteServer }) });
     setActiveWorkspace(workspace.id);
+    // The folder may have been a workspace before, and bring its conversations.
+    if (!isKnown) sessionManager.loadWorkspaceSessions(getWorkspaceOrThrow(workspace.id));
     logger.info(`Created workspace "${name}" at ${rootPath}${remoteServer ? ` (remote: ${remoteServer.url})` : ''}`);
     return workspace;
   });
