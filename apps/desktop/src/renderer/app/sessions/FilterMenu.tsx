@@ -84,8 +84,13 @@ function FilterMenuContent({ choices }: { choices: FilterChoices }) {
     event.stopPropagation();
     const count = rows.length;
     if (count === 0) return;
-    if (event.key === 'ArrowDown') setHighlighted((highlighted + 1) % count);
-    else if (event.key === 'ArrowUp') setHighlighted((Math.max(highlighted, 0) - 1 + count) % count);
+    const moveTo = (index: number) => {
+      setHighlighted(index);
+      const elements = event.currentTarget.closest('[role="menu"]')?.querySelectorAll('[data-filter-row]');
+      elements?.[index]?.scrollIntoView({ block: 'nearest' });
+    };
+    if (event.key === 'ArrowDown') moveTo((highlighted + 1) % count);
+    else if (event.key === 'ArrowUp') moveTo((Math.max(highlighted, 0) - 1 + count) % count);
     else if (event.key === 'Enter') {
       const row = rows[highlighted];
       if (row) setFilters(toggleRow(filters, row, event.altKey ? 'exclude' : 'include'));
@@ -95,19 +100,21 @@ function FilterMenuContent({ choices }: { choices: FilterChoices }) {
 
   return (
     <>
-      <input
-        ref={field}
-        className="menu-search"
-        placeholder={t('common.search')}
-        aria-label={t('common.search')}
-        value={text}
-        onChange={(event) => {
-          setText(event.target.value);
-          setHighlighted(0);
-        }}
-        onKeyDown={onKeyDown}
-      />
-      <MenuSeparator />
+      <div className="menu-top">
+        <input
+          ref={field}
+          className="menu-search"
+          placeholder={t('common.search')}
+          aria-label={t('common.search')}
+          value={text}
+          onChange={(event) => {
+            setText(event.target.value);
+            setHighlighted(0);
+          }}
+          onKeyDown={onKeyDown}
+        />
+        <MenuSeparator />
+      </div>
       <PinnedFilterChips choices={choices} />
       {rows.length === 0 && <p className="menu-empty">{t('filter.noMatches')}</p>}
       {rows.map((row, index) => (
@@ -165,7 +172,11 @@ interface FilterItemProps {
 
 /** Chosen, it leads to a menu of its own, in which include and exclude can be changed. */
 function FilterItem({ row, mode, isHighlighted, onHighlight, onToggle, onChangeMode }: FilterItemProps) {
-  const marks = { 'data-filter-selected': isHighlighted || undefined, onPointerMove: onHighlight };
+  const marks = {
+    'data-filter-row': true,
+    'data-filter-selected': isHighlighted || undefined,
+    onPointerMove: onHighlight,
+  };
   if (!mode) {
     return (
       <DropdownMenu.Item

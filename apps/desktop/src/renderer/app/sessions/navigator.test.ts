@@ -62,6 +62,20 @@ test('the filter menu takes sessions in and out', async () => {
   await button('Filter list').click();
   await item('Clear all').click();
   expect(await titles()).toHaveLength(11);
+
+  // Less room than the list of filters needs.
+  await window.setLook({ size: { width: 1400, height: 300 } });
+  await button('Filter list').click();
+  await page.keyboard.type('e');
+  await page.keyboard.press('ArrowUp');
+  const isInSight = (element: Element) => {
+    const { x, y, height } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(x + 20, y + height / 2));
+  };
+  expect(await page.locator('[data-filter-selected]').evaluate(isInSight)).toBe(true);
+  expect(await page.getByPlaceholder('Search...').evaluate(isInSight)).toBe(true);
+  await page.keyboard.press('Escape');
+  await window.setLook({ size: { width: 1400, height: 900 } });
 });
 
 test('search finds titles beyond the list', async () => {
