@@ -51,7 +51,7 @@ afterAll(async () => {
   }
   // No process outlives its agent.
   const children = () => spawnSync('pgrep', ['-P', String(process.pid)], { encoding: 'utf8' }).stdout;
-  await vi.waitFor(() => expect(children()).toBe(''), { timeout: 10_000 });
+  await vi.waitFor(() => expect(children()).toBe(''));
 });
 
 interface SessionOptions extends Omit<Partial<BackendConfig>, 'session'> {

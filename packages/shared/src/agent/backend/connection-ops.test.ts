@@ -110,8 +110,8 @@ test('tries out other settings with a whole agent, whose key lives as long as th
     baseUrl: 'https://llm.example',
     customEndpoint: { api: 'openai-completions' },
   });
-  const run = () =>
-    testBackendConnection({ provider: 'omni', apiKey: 'key', model: 'm', hint, timeoutMs: 50 }, omniPorts);
+  const run = (limit: { timeoutMs?: number } = {}) =>
+    testBackendConnection({ provider: 'omni', apiKey: 'key', model: 'm', hint, ...limit }, omniPorts);
 
   expect(await run()).toMatchObject({ error: expect.stringMatching(/^Quenlow disables/) });
   allowOmni();
@@ -124,7 +124,7 @@ test('tries out other settings with a whole agent, whose key lives as long as th
   answer = async () => '';
   expect(await run()).toEqual({ success: false, error: 'No response from provider. Check your API key.' });
   answer = () => new Promise(() => {});
-  expect(await run()).toEqual({
+  expect(await run({ timeoutMs: 50 })).toEqual({
     success: false,
     error: 'Connection test timed out after 50ms\n--- subprocess stderr (last ~8KB) ---\nno such model',
   });
