@@ -3,7 +3,7 @@ import { createStore } from 'jotai';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { DesktopApi } from '../../../shared/desktop-api.ts';
 import { replaceBridge } from '../../ui/bridge.ts';
-import { loadedSessionIdsAtom } from '../session/atoms.ts';
+import { loadedSessionIdsAtom, sessionAtomFamily } from '../session/atoms.ts';
 import { applySessionList } from '../session/store.ts';
 import { chooseFilePreview, type FilePreviewState } from './file-preview.ts';
 import { recoverFromReconnect } from './recover.ts';
@@ -55,7 +55,11 @@ it('asks for nothing when the events are sent again', async () => {
 });
 
 it('loads the open session and those at work anew, and others when they are opened', async () => {
+  const currentStatus = { message: 'Compacting', statusType: 'compacting' };
+  store.set(sessionAtomFamily('busy'), { ...session('busy', true), currentStatus });
   await recover(true);
+  // Nobody knows whether that is still so.
+  expect(store.get(sessionAtomFamily('busy'))?.currentStatus).toBeUndefined();
   expect(asked()).toEqual(['open', 'busy']);
   expect([...store.get(loadedSessionIdsAtom)]).toEqual(['open', 'busy']);
 });

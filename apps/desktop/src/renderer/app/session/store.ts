@@ -94,8 +94,7 @@ export function applySessionList(get: Getter, set: Setter, { sessions, removeMis
   const options = new Map(get(sessionOptionsAtom));
   const metas = new Map<string, SessionMeta>();
   for (const fields of sessions) {
-    const known = get(sessionAtomFamily(fields.id));
-    const session = { ...fields, messages: known?.messages ?? [], currentStatus: known?.currentStatus };
+    const session = { ...fields, messages: get(sessionAtomFamily(fields.id))?.messages ?? [] };
     set(sessionAtomFamily(fields.id), session);
     options.set(fields.id, toSessionOptions(session));
     if (!session.hidden) metas.set(fields.id, toSessionMeta(session));
