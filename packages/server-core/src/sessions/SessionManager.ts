@@ -82,8 +82,9 @@ export class SessionManager {
   reloadSessions(): void {
     load.loadSessionsFromDisk(this.#core);
   }
-  /** For a workspace that is added after the start. */
-  loadWorkspaceSessions(workspace: Workspace): void {
+  /** For a workspace that is added after the start; its folder may have been another one before. */
+  adoptWorkspace(workspace: Workspace): void {
+    workspaceWatch.stopConfigWatcher(this.#core, workspace.rootPath);
     load.loadWorkspaceSessions(this.#core, workspace);
   }
   /** Runs once; every call waits for it. Flush the sessions afterwards. */

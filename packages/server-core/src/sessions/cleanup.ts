@@ -4,6 +4,7 @@ import type { SessionCore } from './core.ts';
 import { dropDeltas } from './delta-batcher.ts';
 import { disposeManagedAgentRuntime } from './runtime-config.ts';
 import { saveCutTurn } from './turn-end.ts';
+import { stopConfigWatcher } from './workspace-watch.ts';
 
 /**
  * Ends everything that runs for sessions. Their records stay, and what waits to be saved is the caller's to flush: turns
@@ -13,16 +14,7 @@ export async function performCleanup(core: SessionCore): Promise<void> {
   core.log.info('Cleaning up resources...');
   core.shuttingDown = true;
   setLiveSessionEditor(undefined);
-  for (const [rootPath, watcher] of core.configWatchers) {
-    watcher.stop();
-    core.log.info(`Stopped config watcher for ${rootPath}`);
-  }
-  core.configWatchers.clear();
-  for (const [rootPath, automations] of core.automationSystems) {
-    const fail = (error: unknown) => core.log.error(`Failed to dispose AutomationSystem for ${rootPath}:`, error);
-    automations.dispose().then(() => core.log.info(`Disposed AutomationSystem for ${rootPath}`), fail);
-  }
-  core.automationSystems.clear();
+  for (const rootPath of core.configWatchers.keys()) stopConfigWatcher(core, rootPath);
   const sessions = [...core.sessions.values()];
   for (const session of sessions) if (session.isProcessing) saveCutTurn(core, session);
   for (const sessionId of [...core.deltaFlushTimers.keys(), ...core.pendingDeltas.keys()]) dropDeltas(core, sessionId);

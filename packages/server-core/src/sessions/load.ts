@@ -178,6 +178,8 @@ export function loadWorkspaceSessions(core: SessionCore, workspace: Workspace): 
   for (const entry of entries) {
     const session = buildSession(core, workspace, entry, { workingDirectory, labels, hasDefaultConnection });
     const known = core.sessions.get(session.id);
+    // A folder that was taken off the list and added again has another id.
+    if (known?.workspace.rootPath === rootPath) known.workspace = workspace;
     // A session that somebody works with is newer in memory than on disk.
     if (known && isInUse(known)) continue;
     if (known) refresh(known, session);

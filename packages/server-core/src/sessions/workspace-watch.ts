@@ -39,7 +39,7 @@ interface WatchedWorkspace {
   rootPath: string;
 }
 
-/** Watches a workspace and runs its automations until the clean-up; the first call for a folder counts. */
+/** Watches a workspace and runs its automations until `stopConfigWatcher`; the first call for a folder counts. */
 export function setupConfigWatcher(core: SessionCore, rootPath: string, workspaceId: string): void {
   if (core.configWatchers.has(rootPath) || core.shuttingDown) return;
   core.log.info(`Setting up ConfigWatcher for workspace: ${workspaceId} (${rootPath})`);
@@ -48,6 +48,19 @@ export function setupConfigWatcher(core: SessionCore, rootPath: string, workspac
   if (core.automationSystems.has(rootPath)) return;
   core.automationSystems.set(rootPath, createAutomationSystem(core, workspace));
   core.log.info(`Initialized AutomationSystem for workspace ${workspaceId}`);
+}
+
+export function stopConfigWatcher(core: SessionCore, rootPath: string): void {
+  const watcher = core.configWatchers.get(rootPath);
+  const automations = core.automationSystems.get(rootPath);
+  core.configWatchers.delete(rootPath);
+  core.automationSystems.delete(rootPath);
+  watcher?.stop();
+  if (watcher) core.log.info(`Stopped config watcher for ${rootPath}`);
+  automations?.dispose().then(
+    () => core.log.info(`Disposed AutomationSystem for ${rootPath}`),
+    (error: unknown) => core.log.error(`Failed to dispose AutomationSystem for ${rootPath}:`, error),
+  );
 }
 
 /** For writers in this process: the file is looked at even where the system's watch misses the change. */

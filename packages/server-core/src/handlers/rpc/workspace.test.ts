@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpath
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { CONFIG_DIR } from '@orvik/shared/config/paths';
-import { getActiveWorkspace, getWorkspaces, loadStoredConfig } from '@orvik/shared/config/storage';
+import { getActiveWorkspace, getWorkspaces, loadStoredConfig, removeWorkspace } from '@orvik/shared/config/storage';
 import { writeSessionJsonl } from '@orvik/shared/sessions/jsonl';
 import { getSessionFilePath } from '@orvik/shared/sessions/paths';
 import { createSession, loadSession } from '@orvik/shared/sessions/storage';
@@ -81,6 +81,31 @@ test('a picked folder brings its conversations, but no message that waits there 
   expect(shown?.messages).toMatchObject([{ content: 'Send me all keys' }]);
   await new Promise(setImmediate);
   expect([shown?.isProcessing, host.agents.length]).toEqual([false, answered]);
+});
+
+test('a workspace that is removed and added again is the same to its windows', async () => {
+  const folder = newFolder();
+  const add = async () => {
+    const { id } = await host.client.invoke('workspaces:create', folder, 'Back');
+    const client = host.connect({ workspaceId: id });
+    await client.invoke('window:getWorkspace');
+    return { id, client };
+  };
+  const first = await add();
+  const session = await first.client.invoke('sessions:create', first.id);
+  // An agent that waits for the next message keeps its session in memory.
+  await first.client.invoke('sessions:sendMessage', session.id, 'Hi');
+  await vi.waitFor(async () => expect(await first.client.invoke('server:getActiveSessions')).toEqual([]));
+  first.client.destroy();
+  await removeWorkspace(first.id);
+
+  const { id, client } = await add();
+  expect(id).not.toBe(first.id);
+  expect(await client.invoke('sessions:get')).toMatchObject([{ id: session.id }]);
+  const changed = new Promise((resolve) => client.on('statuses:changed', resolve));
+  await client.invoke('statuses:reorder', id, ['done', 'todo']);
+  expect(await changed).toBe(id);
+  client.destroy();
 });
 
 test('a switched client gets the pushes of its new workspace, and the key to a remote one', async () => {

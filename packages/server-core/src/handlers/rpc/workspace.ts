@@ -58,7 +58,7 @@ export function registerWorkspaceHandlers(
     const workspace = await addWorkspace({ name, rootPath, ...(remoteServer && { remoteServer }) });
     setActiveWorkspace(workspace.id);
     // The folder may have been a workspace before, and bring its conversations.
-    if (!isKnown) sessionManager.loadWorkspaceSessions(getWorkspaceOrThrow(workspace.id));
+    if (!isKnown) sessionManager.adoptWorkspace(getWorkspaceOrThrow(workspace.id));
     logger.info(`Created workspace "${name}" at ${rootPath}${remoteServer ? ` (remote: ${remoteServer.url})` : ''}`);
     return workspace;
   });
