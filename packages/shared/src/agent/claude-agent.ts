@@ -286,6 +286,7 @@ export class ClaudeAgent extends BaseAgent {
 
   override setWorkspace(workspace: Workspace): void {
     super.setWorkspace(workspace);
+    teardownPersistentQuery(this.#state, 'workspace');
     this.#state.conversationId = null;
   }
 
