@@ -19,6 +19,8 @@ export interface DialogProps {
   className?: string | undefined;
   /** Where the focus goes first; by default to the first control. */
   onOpenAutoFocus?: ComponentProps<typeof Radix.Content>['onOpenAutoFocus'];
+  /** Something inside is the library's description, which screen readers read with the title. */
+  isDescribed?: boolean | undefined;
   children?: ReactNode;
 }
 
@@ -39,7 +41,8 @@ export function Dialog(props: DialogProps) {
   );
 }
 
-export interface DialogFrameProps extends Pick<DialogProps, 'open' | 'onOpenChange' | 'onOpenAutoFocus'> {
+export interface DialogFrameProps
+  extends Pick<DialogProps, 'open' | 'onOpenChange' | 'onOpenAutoFocus' | 'isDescribed'> {
   /** For screen readers, where no title shows. */
   label?: string;
   /** Leaves nothing of the window in sight. */
@@ -50,13 +53,13 @@ export interface DialogFrameProps extends Pick<DialogProps, 'open' | 'onOpenChan
 
 /** What every dialog does, without a look of its own: one Escape closes it, and the focus goes back. */
 export function DialogFrame(props: DialogFrameProps) {
-  const { open, onOpenChange, onOpenAutoFocus, label, isFullscreen, className, children } = props;
+  const { open, onOpenChange, onOpenAutoFocus, isDescribed, label, isFullscreen, className, children } = props;
   const onEscapeKeyDown = useRadixLayer(open, () => onOpenChange(false), 'radix-dialog');
   const onCloseAutoFocus = useReturnFocus(open);
   const content = (
     <Radix.Content
       className={className}
-      aria-describedby={undefined}
+      {...(!isDescribed && { 'aria-describedby': undefined })}
       onEscapeKeyDown={onEscapeKeyDown}
       onCloseAutoFocus={onCloseAutoFocus}
       {...(onOpenAutoFocus && { onOpenAutoFocus })}
@@ -80,7 +83,7 @@ export function DialogFrame(props: DialogFrameProps) {
   );
 }
 
-export interface ConfirmDialogProps extends Omit<DialogProps, 'footer'> {
+export interface ConfirmDialogProps extends Omit<DialogProps, 'footer' | 'isDescribed'> {
   confirmLabel: ReactNode;
   onConfirm: () => void;
   /** What is confirmed destroys something. */
@@ -91,11 +94,12 @@ export interface ConfirmDialogProps extends Omit<DialogProps, 'footer'> {
 
 /** Asks before something happens. The owner closes it after `onConfirm`. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
-  const { confirmLabel, onConfirm, isDanger, isLoading = false, disabled, ...dialog } = props;
+  const { confirmLabel, onConfirm, isDanger, isLoading = false, disabled, children, ...dialog } = props;
   const t = useT();
   return (
     <Dialog
       {...dialog}
+      isDescribed
       footer={
         <>
           <Button onClick={() => dialog.onOpenChange(false)}>{t('common.cancel')}</Button>
@@ -109,6 +113,10 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
           </Button>
         </>
       }
-    />
+    >
+      <Radix.Description asChild>
+        <div data-slot="dialog-description">{children}</div>
+      </Radix.Description>
+    </Dialog>
   );
 }

@@ -43,6 +43,7 @@ export function Menu({ trigger, side, align = 'start', className, onCloseAutoFoc
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
         <DropdownMenu.Content
+          data-slot="dropdown-menu-content"
           className={cx('menu menu-list', className)}
           side={side ?? 'bottom'}
           align={align}
@@ -84,6 +85,7 @@ export function ContextMenu({ menu, className, children }: ContextMenuProps) {
       <RadixContextMenu.Trigger asChild>{children}</RadixContextMenu.Trigger>
       <RadixContextMenu.Portal>
         <RadixContextMenu.Content
+          data-slot="context-menu-content"
           className={cx('menu menu-list', className)}
           collisionPadding={8}
           onEscapeKeyDown={onEscapeKeyDown}
@@ -132,6 +134,7 @@ export function MenuItem({ icon, description, isDanger, disabled, onSelect, chil
   }, [shortcuts, shortcut]);
   return (
     <Item
+      data-slot={shortcuts ? 'context-menu-item' : 'dropdown-menu-item'}
       className={cx('menu-item', isDanger && 'menu-item-danger')}
       disabled={disabled ?? false}
       {...(shortcut && { 'aria-keyshortcuts': shortcut })}

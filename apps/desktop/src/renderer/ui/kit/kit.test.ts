@@ -55,7 +55,8 @@ test('the keyboard goes from a button through its menu into a dialog and back', 
   await page.keyboard.press('End');
   await page.locator('[data-highlighted]', { hasText: 'Delete' }).waitFor();
   await page.keyboard.press('Enter');
-  await page.getByRole('dialog', { name: 'Delete conversation' }).waitFor();
+  const description = await page.getByRole('dialog', { name: 'Delete conversation' }).getAttribute('aria-describedby');
+  expect(await page.locator(`[id="${description}"]`).textContent()).toBe('This action cannot be undone.');
   await page.keyboard.press('Tab');
   expect(await page.evaluate('document.activeElement.closest("[role=dialog]") !== null')).toBe(true);
   await page.keyboard.press('Escape');
