@@ -37,6 +37,8 @@ export function WindowNavigation({ links, children }: { links: WindowLinks; chil
     },
     [show, startSession],
   );
+  // Before the first link moves the window.
+  useSavedLayout();
   useEffect(
     () =>
       links.take(({ view, action, actionParams }) => {
@@ -46,7 +48,6 @@ export function WindowNavigation({ links, children }: { links: WindowLinks; chil
       }),
     [links, navigate, startSession],
   );
-  useSavedLayout();
   const navigation = useMemo(() => ({ state, navigate }), [state, navigate]);
   return <NavigationContext value={navigation}>{children}</NavigationContext>;
 }
