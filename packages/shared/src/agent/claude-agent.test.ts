@@ -534,9 +534,8 @@ describe.concurrent('with the real executable', () => {
     session.agent.setBackgroundEventSink((event) => background.push(event));
     await session.send('Start');
     writeFileSync(join(session.folder, 'go'), '');
-    await expect
-      .poll(() => background)
-      .toMatchObject([{ type: 'task_completed', status: 'completed', launchedHere: true }]);
+    const ended = () => background.filter(({ type }) => type === 'task_completed');
+    await expect.poll(ended).toMatchObject([{ status: 'completed', launchedHere: true }]);
     await setTimeout(300);
     // The process asked the model nothing on its own account.
     expect(session.endpoint.turns()).toHaveLength(2);

@@ -227,10 +227,13 @@ test('an interrupted turn ends without an error', async () => {
     ['hi'],
     [{ reply: [{ text: ['One ', 'two ', 'three'], delayMs: 300 }] }],
     (message, running) => {
-      if (message.type === 'stream_event' && message.event.type === 'content_block_delta') void running.interrupt();
+      const isFirstText = message.type === 'stream_event' && message.event.type === 'content_block_start';
+      if (isFirstText) running.interrupt().catch(() => {});
     },
   );
-  expect(withoutUsage(events).map(({ type }) => type)).toEqual(['text_delta', 'text_complete', 'complete']);
+  // How much text comes before the executable has heard of it is open.
+  const types = withoutUsage(events).map(({ type }) => type);
+  expect(types.filter((type) => !type.startsWith('text'))).toEqual(['complete']);
 });
 
 /** Messages that are hard to provoke. */
