@@ -7,6 +7,9 @@ import { useServerChannels } from './channels.ts';
 
 const READY_TOAST = 'update-ready';
 
+/** For all who follow the updates in this window: they share the toast. */
+let isInstalling = false;
+
 export interface UpdateChecker {
   updateInfo: UpdateInfo | null;
   updateAvailable: boolean;
@@ -21,11 +24,10 @@ export interface UpdateChecker {
 export function useUpdateChecker(): UpdateChecker {
   const [updateInfo, setUpdateInfo] = useState<UpdateInfo | null>(null);
   const noticedVersion = useRef<string | null>(null);
-  const isInstalling = useRef(false);
   const isSupported = useServerChannels()('update:getInfo');
 
   const installUpdate = useCallback(async () => {
-    isInstalling.current = true;
+    isInstalling = true;
     toast.dismiss(READY_TOAST);
     toast.info(t('toast.installingUpdate'), { description: t('toast.appWillRestart'), duration: 5000 });
     try {
@@ -34,7 +36,7 @@ export function useUpdateChecker(): UpdateChecker {
       console.error('[useUpdateChecker] Install failed:', error);
       toast.failure(error, t('toast.failedToInstallUpdate'));
     } finally {
-      isInstalling.current = false;
+      isInstalling = false;
     }
   }, []);
 
@@ -49,7 +51,7 @@ export function useUpdateChecker(): UpdateChecker {
         action: { label: t('toast.restart'), onClick: () => void installUpdate() },
         onDismiss: () => {
           // It goes too when its offer is taken.
-          if (isInstalling.current) return;
+          if (isInstalling) return;
           bridge()
             .dismissUpdate(version)
             .catch((error) => console.error('[useUpdateChecker] Dismiss failed:', error));
