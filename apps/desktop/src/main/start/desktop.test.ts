@@ -171,9 +171,10 @@ test('serves its windows also when their work lies on another server', async () 
   expect(window?.isDestroyed).toBe(true);
   expect(await exitCode()).toBe(0);
 
-  // Nobody here knows that workspace.
+  // As after a relaunch. Nobody here knows that workspace.
   shell = new FakeShell(shell.folders);
   await start();
+  expect(shell.windows[0]?.pageScript).toContain('key-to-it');
   expect([getWorkspaces(), shell.windows.map(({ pageScript }) => pageScript)]).toEqual([
     [],
     [expect.stringContaining('"workspaceId":"far"')],

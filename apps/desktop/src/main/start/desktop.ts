@@ -83,6 +83,9 @@ async function start(
   launches: Launches,
 ): Promise<void> {
   const environment = takeBridgeEnvironment();
+  const { ORVIK_SERVER_TOKEN: token } = environment;
+  // First, to come last: by then only the application itself can be started, and it needs the key again.
+  if (token) end.defer('leave the key', () => void Object.assign(process.env, { ORVIK_SERVER_TOKEN: token }));
   // Settings have their defaults there.
   ensureConfigDir();
   setDesktopOpener((url) => shell.openExternal(url));
