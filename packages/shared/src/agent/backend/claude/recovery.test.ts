@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { AgentEvent } from '../events.ts';
 import type { ClaudeState } from './agent-state.ts';
-import { type RunProgress, recoverAtEnd, recoverFromFailure, type TurnRun } from './recovery.ts';
+import { absorbStartError, type RunProgress, recoverAtEnd, recoverFromFailure, type TurnRun } from './recovery.ts';
 import { createTestState } from './test-host.ts';
 
 const run: TurnRun = { text: 'Hi', isRetry: false };
@@ -10,8 +10,7 @@ const fresh: RunProgress = {
   answered: false,
   finished: false,
   succeeded: false,
-  conversationLost: false,
-  branchPointLost: false,
+  lost: undefined,
 };
 const resumed: RunProgress = { ...fresh, resumed: true };
 
@@ -80,9 +79,26 @@ test('a resumed turn without an answer starts again, unless it succeeded', async
   }
 });
 
+test("the executable's own broken configuration is repaired once, and the conversation goes on", async () => {
+  const message = 'Configuration error in /home/a/.claude.json: JSON Parse error: Unexpected EOF';
+  const events: AgentEvent[] = [{ type: 'error', message }, { type: 'complete' }];
+  const progress = { ...resumed };
+  expect(events.map((event) => absorbStartError(run, progress, event))).toEqual([true, true]);
+  const state = createState();
+  const repaired = [[{ type: 'info', message: 'Repairing configuration file...' }], { text: 'Hi', isRetry: true }];
+  const atEnd = await outcome(recoverAtEnd(state, run, progress));
+  const thrown = await outcome(recoverFromFailure(state, run, fresh, new Error(message)));
+  expect([atEnd, thrown].map(({ events, next }) => [events, next])).toEqual([repaired, repaired]);
+  expect(state.conversationId).not.toBeNull();
+  expect(events.map((event) => absorbStartError({ ...run, isRetry: true }, { ...resumed }, event))).toEqual([
+    false,
+    false,
+  ]);
+});
+
 test('a branch whose parent is gone goes on from a summary', async () => {
   const state = createState({ fork: { conversationId: 'p', cwd: undefined, turnId: undefined } });
-  const { events, next } = await outcome(recoverAtEnd(state, run, { ...resumed, conversationLost: true }));
+  const { events, next } = await outcome(recoverAtEnd(state, run, { ...resumed, lost: 'conversation' }));
   expect(events).toEqual([{ type: 'info', message: 'Branch fork failed, restoring context from history...' }]);
   expect(next?.text).toMatch(/^<branch_context_summary>.*They spoke of blue\..*Hi$/s);
   expect(state.fork).toBeNull();

@@ -33,10 +33,8 @@ export interface RunProgress {
   finished: boolean;
   /** It reported success. */
   succeeded: boolean;
-  /** The process does not know the conversation. */
-  conversationLost: boolean;
-  /** The branch's last shared message is gone from the parent's conversation. */
-  branchPointLost: boolean;
+  /** What the process did not find in order when it started: the user sees the recovery instead of its error. */
+  lost: 'conversation' | 'branch-point' | 'configuration' | undefined;
 }
 
 /** The events that tell the user, then the next attempt; undefined when the turn is over. */
@@ -57,22 +55,28 @@ const REFUSED_REQUEST: readonly RegExp[] = [
 
 const log = createLogger('claude-agent');
 
-/** True for an event of a failed resume: the user sees the recovery instead. */
-export function absorbResumeError(run: TurnRun, progress: RunProgress, event: AgentEvent): boolean {
-  if (run.isRetry || !progress.resumed) return false;
-  if (event.type === 'error') {
-    if (event.message.includes(CONVERSATION_LOST)) progress.conversationLost = true;
-    else if (event.message.includes(BRANCH_POINT_LOST)) progress.branchPointLost = true;
-    else return false;
-    return true;
-  }
-  return event.type === 'complete' && (progress.conversationLost || progress.branchPointLost);
+/** True for an event of an attempt that did not get under way: the user sees the recovery instead. */
+export function absorbStartError(run: TurnRun, progress: RunProgress, event: AgentEvent): boolean {
+  if (run.isRetry || progress.answered) return false;
+  if (event.type === 'complete') return progress.lost !== undefined;
+  const lost = event.type === 'error' ? findLost(event.message, progress.resumed) : undefined;
+  progress.lost ??= lost;
+  return lost !== undefined;
+}
+
+function findLost(message: string, resumed: boolean): RunProgress['lost'] {
+  if (isBrokenConfig(message.toLowerCase(), '')) return 'configuration';
+  if (!resumed) return undefined;
+  if (message.includes(CONVERSATION_LOST)) return 'conversation';
+  return message.includes(BRANCH_POINT_LOST) ? 'branch-point' : undefined;
 }
 
 /** After the last message of an attempt. Undefined leaves the turn as it is. */
 export async function* recoverAtEnd(state: ClaudeState, run: TurnRun, progress: RunProgress): Recovery {
-  if (run.isRetry || !progress.resumed) return undefined;
-  if (progress.branchPointLost && state.fork?.turnId) return yield* forkFromEnd(state, run, state.fork);
+  if (run.isRetry) return undefined;
+  if (progress.lost === 'configuration') return yield* repairConfig(state, run);
+  if (!progress.resumed) return undefined;
+  if (progress.lost === 'branch-point' && state.fork?.turnId) return yield* forkFromEnd(state, run, state.fork);
   // A compaction succeeds without a word.
   if (progress.answered || progress.succeeded) return undefined;
   return yield* startAgain(state, run, 'Restoring conversation context...');
@@ -90,10 +94,10 @@ export async function* recoverFromFailure(
   const stderr = state.stderr.join('\n');
   const mayResumeAgain = progress.resumed && !run.isRetry;
 
-  if (progress.branchPointLost && mayResumeAgain && state.fork?.turnId) {
+  if (progress.lost === 'branch-point' && mayResumeAgain && state.fork?.turnId) {
     return yield* forkFromEnd(state, run, state.fork);
   }
-  if (mayResumeAgain && (progress.conversationLost || `${raw}\n${stderr}`.includes(CONVERSATION_LOST))) {
+  if (mayResumeAgain && (progress.lost === 'conversation' || `${raw}\n${stderr}`.includes(CONVERSATION_LOST))) {
     return yield* startAgain(state, run, 'Session expired, restoring context...');
   }
 
@@ -101,12 +105,7 @@ export async function* recoverFromFailure(
     return yield* fail({ type: 'typed_error', error: parseError(raw) });
   }
 
-  if (!run.isRetry && isBrokenConfig(text, stderr)) {
-    yield { type: 'info', message: 'Repairing configuration file...' };
-    teardownPersistentQuery(state, 'recovery');
-    resetClaudeConfigCheck();
-    return { ...run, isRetry: true };
-  }
+  if (!run.isRetry && isBrokenConfig(text, stderr)) return yield* repairConfig(state, run);
 
   if (isSpawnEnoent({ ...errorCodeOf(error), rawErrorMsg: raw, stderr })) {
     return yield* recoverFromMissingFile(state, run, raw, stderr);
@@ -170,6 +169,14 @@ async function* forkFromEnd(state: ClaudeState, run: TurnRun, fork: Conversation
   teardownPersistentQuery(state, 'recovery');
   state.fork = { ...fork, turnId: undefined };
   return run;
+}
+
+/** The next process repairs the file before it starts; the conversation is as it was. */
+async function* repairConfig(state: ClaudeState, run: TurnRun): Recovery {
+  yield { type: 'info', message: 'Repairing configuration file...' };
+  teardownPersistentQuery(state, 'recovery');
+  resetClaudeConfigCheck();
+  return { ...run, isRetry: true };
 }
 
 async function* startAgain(state: ClaudeState, run: TurnRun, notice: string): Recovery {
@@ -250,7 +257,7 @@ async function summarizeBranch({ host }: ClaudeState): Promise<string | undefine
 }
 
 function isBrokenConfig(text: string, stderr: string): boolean {
-  if (text.includes('not valid json') && /claude|configuration/.test(text)) return true;
+  if (/not valid json|json parse error/.test(text) && /claude|configuration/.test(text)) return true;
   return text.includes('process exited with code') && /claude\.json|configuration file|corrupted/i.test(stderr);
 }
 

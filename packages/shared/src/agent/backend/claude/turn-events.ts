@@ -5,7 +5,7 @@ import { isCanonicalBrowserToolName } from '../../browser-tool-names.ts';
 import type { SourceActivationDrainController } from '../../core/source-activation-drain.ts';
 import type { AgentEvent, ToolResultEvent } from '../events.ts';
 import type { ClaudeState, RunningTurn } from './agent-state.ts';
-import { absorbResumeError, type RunProgress, type TurnRun } from './recovery.ts';
+import { absorbStartError, type RunProgress, type TurnRun } from './recovery.ts';
 import { forceAbort, releaseToolHandoffOn } from './stop.ts';
 import { withConversionTip } from './user-message.ts';
 
@@ -42,7 +42,7 @@ export async function* processEvent(
     return false;
   }
   if (event.type === 'info' && event.message === 'Compacted Conversation') host.resetPrerequisiteState();
-  if (!absorbResumeError(run, progress, event)) yield event;
+  if (!absorbStartError(run, progress, event)) yield event;
   return false;
 }
 

@@ -108,8 +108,7 @@ async function* attempt(state: ClaudeState, turn: RunningTurn, request: TurnRequ
     answered: false,
     finished: false,
     succeeded: false,
-    conversationLost: false,
-    branchPointLost: false,
+    lost: undefined,
   };
   let openMessages: () => AsyncIterable<SDKMessage>;
   try {
