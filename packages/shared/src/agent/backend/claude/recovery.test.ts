@@ -46,6 +46,8 @@ test.each<[failure: string, progress: RunProgress, run: TurnRun, expected: unkno
   ['429 slow down', fresh, run, failed({ type: 'typed_error', error: { code: 'rate_limited' } })],
   ['Could not resume', resumed, run, again('Conversation sync failed, restoring context...')],
   ['Strange', resumed, run, again('Request failed, retrying with context...')],
+  // Whatever ended the process, the conversation is as it was.
+  ['Claude Code process terminated by signal SIGKILL', resumed, run, [[], { text: 'Hi', isRetry: true }]],
   // The tools of the first attempt have acted.
   ['Strange', { ...resumed, answered: true }, run, failed({ type: 'error', message: 'Strange' })],
   ['Strange', resumed, { ...run, isRetry: true }, failed({ type: 'error', message: 'Strange' })],

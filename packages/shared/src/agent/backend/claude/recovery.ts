@@ -119,7 +119,9 @@ export async function* recoverFromFailure(
   // Never a second time once tools may have acted.
   if (!run.isRetry && !progress.answered) {
     // Only the process is gone; the conversation is as it was.
-    if (error instanceof ProcessEndedError) return { ...run, isRetry: true };
+    if (error instanceof ProcessEndedError || text.includes('process terminated by signal')) {
+      return { ...run, isRetry: true };
+    }
     if (progress.resumed) {
       const isAboutSession = /session|resume/.test(text);
       return yield* startAgain(
