@@ -40,16 +40,23 @@ function AddWorkspaceWizard({ onClose }: { onClose: () => void }) {
   const add = async (create: () => Promise<Workspace>) => {
     setCreating(true);
     try {
-      const { id, name } = await create();
-      await shell?.onRefreshWorkspaces();
-      await shell?.onSelectWorkspace(id);
-      await waitForWorkspaceConnection(bridge());
-      toast.success(t('toast.createdWorkspace', { name }));
-      onClose();
+      await open(await create());
     } catch (error) {
       toast.failure(error, t('toast.failedToCreateWorkspace'));
       setCreating(false);
     }
+  };
+  /** The workspace is there, whatever happens now: another attempt would only make a second one. */
+  const open = async ({ id, name }: Workspace) => {
+    try {
+      await shell?.onRefreshWorkspaces();
+      await shell?.onSelectWorkspace(id);
+      await waitForWorkspaceConnection(bridge());
+      toast.success(t('toast.createdWorkspace', { name }));
+    } catch (error) {
+      toast.failure(error);
+    }
+    onClose();
   };
   const frame = { isCreating, onBack: () => setStep('choice') };
   return (
