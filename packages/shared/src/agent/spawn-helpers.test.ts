@@ -11,8 +11,10 @@ test.each([
   expect(isSpawnEnoent(failure)).toBe(expected);
 });
 
-test('the missing executable is read from the message', () => {
-  const message = 'Error:\nClaude Code executable not found at /a b/claude.exe. \nReinstall.';
-  expect(extractSdkReportedBinaryPath(message)).toBe('/a b/claude.exe');
-  expect(extractSdkReportedBinaryPath('spawn ENOENT')).toBeUndefined();
+test.each([
+  ['Error:\nClaude Code executable not found at /a b/claude.exe. \nReinstall.', '/a b/claude.exe'],
+  ['Claude Code native binary not found at /a/claude. Please ensure Claude Code is installed.', '/a/claude'],
+  ['spawn ENOENT', undefined],
+])('the missing executable is read from "%s"', (message, expected) => {
+  expect(extractSdkReportedBinaryPath(message)).toBe(expected);
 });

@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs';
 
-const MISSING_BINARY = /Claude Code (?:native binary|executable) not found at\s+(.+)$/m;
+const MISSING_BINARY = /Claude Code (?:native binary|executable) not found at\s+(.+?)\.?\s*(?:Please ensure .*)?$/m;
 const SPAWN_THEN_ENOENT = /\bspawn\b[\s\S]*\bENOENT\b/;
 
 /** Whether a process did not start because a file is missing. */
@@ -21,7 +21,7 @@ export function isSpawnEnoent(failure: {
 
 /** The path of the executable that the agent SDK did not find. */
 export function extractSdkReportedBinaryPath(message: string): string | undefined {
-  return MISSING_BINARY.exec(message)?.[1]?.replace(/\.?\s*$/, '') || undefined;
+  return MISSING_BINARY.exec(message)?.[1];
 }
 
 /** False for a symbolic link, also when it leads to a folder. */
