@@ -23,14 +23,13 @@ export interface ApplicationMenuOptions {
 export interface ApplicationMenu {
   /** To be called when the language has changed and when an update has been downloaded. */
   rebuild(): void;
-  dispose(): void;
 }
 
 export function createApplicationMenu(options: ApplicationMenuOptions): ApplicationMenu {
   const { shell } = options;
   const rebuild = () => shell.setApplicationMenu(shell.platform === 'darwin' ? buildMenuBar(options) : null);
   rebuild();
-  return { rebuild, dispose: () => shell.setApplicationMenu(null) };
+  return { rebuild };
 }
 
 function buildMenuBar({ shell, windows, updater }: ApplicationMenuOptions): MenuItem[] {

@@ -20,6 +20,7 @@ import { createAppLogger, isDebugMode } from './logger.ts';
 import { WindowClients } from './window-clients.ts';
 import type { SavedWindow } from './window-state.ts';
 import type { WindowWorkspaces } from './window-workspaces.ts';
+import { getZoomChange, zoom } from './zoom.ts';
 
 const NORMAL_SIZE = { width: 1400, height: 900 };
 const FOCUSED_SIZE = { width: 900, height: 700 };
@@ -330,8 +331,12 @@ export class WindowManager implements WindowDirectory {
     window.on('navigationRefused', (url) => void this.openExternalFromRenderer(url, 'will-navigate', window));
     window.on('focus', () => this.pushToWindow(window, 'window:focusState', true));
     window.on('blur', () => this.pushToWindow(window, 'window:focusState', false));
-    window.on('shortcut', ({ key, control, meta }) => {
-      if (key.toLowerCase() === 'w' && (platform === 'darwin' ? meta : control)) managed.closeKeysAt = Date.now();
+    window.on('shortcut', (press) => {
+      const isCommand = platform === 'darwin' ? press.meta : press.control;
+      if (press.key.toLowerCase() === 'w' && isCommand) managed.closeKeysAt = Date.now();
+      // On macOS the menu bar has these keys.
+      const change = platform === 'darwin' ? undefined : getZoomChange(press);
+      if (change) zoom(window, change).catch((error: unknown) => log.warn(`Zoom of window ${window.id}:`, error));
     });
     window.on('closeRequested', (request) => {
       managed.closingBounds = window.getBounds();

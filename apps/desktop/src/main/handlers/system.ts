@@ -11,10 +11,7 @@ import type { RpcServer } from '@orvik/shared/protocol/rpc';
 import type { AutoUpdater } from '../auto-update.ts';
 import type { Notifications } from '../notifications.ts';
 import type { WindowManager } from '../window-manager.ts';
-
-const ZOOM_STEP = 0.1;
-const MAX_ZOOM = 3;
-const MIN_ZOOM = 0.5;
+import { zoom } from '../zoom.ts';
 
 export interface SystemGuiDeps {
   shell: ShellHost;
@@ -67,15 +64,9 @@ export function registerSystemGuiHandlers(
     const window = windows.getCaller(context);
     await window.setState((await window.getState()) === 'maximized' ? 'normal' : 'maximized');
   });
-  server.handle('menu:zoomIn', (context) => {
-    const window = windows.getCaller(context);
-    return window.setZoom(Math.min(MAX_ZOOM, window.getZoom() + ZOOM_STEP));
-  });
-  server.handle('menu:zoomOut', (context) => {
-    const window = windows.getCaller(context);
-    return window.setZoom(Math.max(MIN_ZOOM, window.getZoom() - ZOOM_STEP));
-  });
-  server.handle('menu:zoomReset', (context) => windows.getCaller(context).setZoom(1));
+  server.handle('menu:zoomIn', (context) => zoom(windows.getCaller(context), 'in'));
+  server.handle('menu:zoomOut', (context) => zoom(windows.getCaller(context), 'out'));
+  server.handle('menu:zoomReset', (context) => zoom(windows.getCaller(context), 'reset'));
   server.handle('menu:toggleDevTools', (context) => windows.getCaller(context).toggleInspector());
   const commands: EditCommand[] = ['undo', 'redo', 'cut', 'copy', 'paste', 'selectAll'];
   for (const command of commands) {

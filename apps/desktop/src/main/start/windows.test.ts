@@ -72,6 +72,15 @@ test('windows come, close as their pages wish, and come back at the next start',
   expect(await one?.getBounds()).toEqual({ x: 40, y: 60, width: 1000, height: 700 });
 
   await focus(two);
+  for (const [keys, factor] of [
+    ['ctrl+plus', 1.1],
+    ['ctrl+minus', 1],
+    ['ctrl+minus', 0.9],
+    ['ctrl+0', 1],
+  ] as const) {
+    await display.press('Garden', keys);
+    await vi.waitFor(() => expect(two?.getZoom()).toBeCloseTo(factor));
+  }
   await two?.evaluate('dialogs = 1');
   await display.press('Garden', 'ctrl+w');
   await vi.waitFor(async () => expect(await two?.evaluate('dialogs')).toBe(0));
