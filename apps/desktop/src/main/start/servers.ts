@@ -87,9 +87,9 @@ export async function startWindowServer(
   });
   registerDesktopHandlers(server);
   // The server that holds the workspaces answers the page, which then tells it here.
-  restrictToWindows(server, windows).handle('window:switchWorkspace', (context, workspaceId) => {
-    server.updateClientWorkspace(context.clientId, workspaceId);
+  server.handle('window:switchWorkspace', (context, workspaceId) => {
     windows.updateWindowWorkspace(windows.getCaller(context).id, workspaceId);
+    server.updateClientWorkspace(context.clientId, workspaceId);
     return { workspaceId, remoteServer: null };
   });
   await server.listen();
