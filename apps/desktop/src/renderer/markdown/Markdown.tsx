@@ -20,7 +20,7 @@ import { BlockBoundary } from './blocks/BlockBoundary.tsx';
 import { Fence, type FenceContent } from './blocks/Fence.tsx';
 import { KATEX_OPTIONS } from './blocks/katex-options.ts';
 import { readLinkTarget, transformUrl } from './links.ts';
-import { keepSafeHtml, showMentionedTags } from './safe-html.ts';
+import { keepSafeHtml, showAllTags, showMentionedTags } from './safe-html.ts';
 import { foldSections } from './sections.ts';
 import { type MarkdownBlock, mustStayWhole, splitMarkdown } from './split-blocks.ts';
 
@@ -35,6 +35,8 @@ export interface MarkdownProps {
   onFileClick?: ((path: string) => void) | undefined;
   /** Lets the reader fold the sections below headings. */
   collapsible?: boolean | undefined;
+  /** Somebody typed the text: tags in it are meant to be read. */
+  showTags?: boolean | undefined;
   /** The text may still grow. */
   isStreaming?: boolean | undefined;
   /** A message that begins with a diagram shows it without the button that enlarges it. */
@@ -44,7 +46,8 @@ export interface MarkdownProps {
 /** Turns Markdown into the window's rich text. Of a text that grows, only the last block is rendered again. */
 export function Markdown(props: MarkdownProps) {
   const { children: source, mode = 'minimal', className, onUrlClick, onFileClick } = props;
-  const { collapsible = false, isStreaming = false, hideFirstMermaidExpand = true } = props;
+  const { collapsible = false, showTags = false, isStreaming = false, hideFirstMermaidExpand = true } = props;
+  const plugins = collapsible ? FOLDING_PLUGINS : showTags ? TYPED_PLUGINS : REHYPE_PLUGINS;
   const firstDiagram = hideFirstMermaidExpand ? findFirstDiagram(source) : undefined;
   const context = useMemo(() => ({ onUrlClick, onFileClick, firstDiagram }), [onUrlClick, onFileClick, firstDiagram]);
   // What has come in blocks stays so: its end would otherwise render everything once more.
@@ -66,7 +69,7 @@ export function Markdown(props: MarkdownProps) {
             {fence ? (
               <FenceInContext {...fence} offset={start} />
             ) : (
-              <Block source={content} start={start} isFolding={collapsible} />
+              <Block source={content} start={start} plugins={plugins} />
             )}
           </Fragment>
         ))}
@@ -79,10 +82,10 @@ interface BlockProps {
   source: string;
   /** Offset in the whole text. */
   start: number;
-  isFolding: boolean;
+  plugins: typeof REHYPE_PLUGINS;
 }
 
-const Block = memo(function Block({ source, start, isFolding }: BlockProps) {
+const Block = memo(function Block({ source, start, plugins }: BlockProps) {
   return (
     <BlockBoundary
       // What could not be drawn may be whole with the next word.
@@ -93,7 +96,7 @@ const Block = memo(function Block({ source, start, isFolding }: BlockProps) {
       <BlockStartContext value={start}>
         <ReactMarkdown
           remarkPlugins={REMARK_PLUGINS}
-          rehypePlugins={isFolding ? FOLDING_PLUGINS : REHYPE_PLUGINS}
+          rehypePlugins={plugins}
           components={COMPONENTS}
           urlTransform={transformUrl}
         >
@@ -122,6 +125,7 @@ const REHYPE_PLUGINS: NonNullable<Options['rehypePlugins']> = [
   [rehypeKatex, KATEX_OPTIONS],
 ];
 const FOLDING_PLUGINS: typeof REHYPE_PLUGINS = [...REHYPE_PLUGINS, foldSections];
+const TYPED_PLUGINS: typeof REHYPE_PLUGINS = [showAllTags, ...REHYPE_PLUGINS];
 
 const COMPONENTS: Components = { a: Link, pre: Preformatted, code: Code, table: Table, img: Picture };
 

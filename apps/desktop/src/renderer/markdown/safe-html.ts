@@ -1,3 +1,4 @@
+import { isRecord } from '@orvik/shared/utils/records';
 import type { ExtraProps } from 'react-markdown';
 
 type Element = NonNullable<ExtraProps['node']>;
@@ -40,24 +41,36 @@ const KNOWN_ID = /^(?:user-content-.+|footnote-label)$/;
  */
 export function showMentionedTags() {
   return (tree: Tree): void => {
-    visitRaw(tree.children);
+    changeRaw(tree.children, (html) =>
+      html.replace(GREEDY_TAG, (mark, name: string) =>
+        html.toLowerCase().includes(`</${name.toLowerCase()}`) ? mark : '&lt;',
+      ),
+    );
   };
 }
 
 const GREEDY_TAG =
   /<(?=(script|style|title|textarea|xmp|iframe|noembed|noframes|noscript|plaintext|template|select|html|head|body|frameset|form)[\s/>])/gi;
 
-function visitRaw(nodes: readonly unknown[]): void {
+/** Makes all tags text, but for those that stand for Markdown's own marks. */
+export function showAllTags() {
+  return (tree: Tree): void => {
+    changeRaw(tree.children, (html) => html.replaceAll('&', '&amp;').replace(/<(?!\/?strong>)/g, '&lt;'));
+    tree.children = tree.children.map((node) =>
+      isRaw(node) ? { type: 'element', tagName: 'p', properties: {}, children: [node] } : node,
+    );
+  };
+}
+
+function changeRaw(nodes: readonly unknown[], change: (html: string) => string): void {
   for (const node of nodes) {
-    if (typeof node !== 'object' || node === null) continue;
-    if ('type' in node && node.type === 'raw' && 'value' in node && typeof node.value === 'string') {
-      const { value } = node;
-      node.value = value.replace(GREEDY_TAG, (mark, name: string) =>
-        value.toLowerCase().includes(`</${name.toLowerCase()}`) ? mark : '&lt;',
-      );
-    }
-    if ('children' in node && Array.isArray(node.children)) visitRaw(node.children);
+    if (isRaw(node)) node.value = change(node.value);
+    if (isRecord(node) && Array.isArray(node.children)) changeRaw(node.children, change);
   }
+}
+
+function isRaw(node: unknown): node is { type: 'raw'; value: string } {
+  return isRecord(node) && node.type === 'raw' && typeof node.value === 'string';
 }
 
 /**

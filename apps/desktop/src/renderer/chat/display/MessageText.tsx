@@ -15,7 +15,7 @@ export function MessageText({ text, badges = [], ...handlers }: MessageTextProps
   const placed = findBadges(text, badges);
   if (placed.length === 0) {
     return (
-      <Markdown mode="minimal" {...handlers}>
+      <Markdown mode="minimal" showTags {...handlers}>
         {text}
       </Markdown>
     );
@@ -46,7 +46,7 @@ function Run({ text, ...handlers }: Omit<MessageTextProps, 'badges'>) {
   return (
     <>
       {text.slice(0, start)}
-      <Markdown mode="minimal" {...handlers}>
+      <Markdown mode="minimal" showTags {...handlers}>
         {words}
       </Markdown>
       {text.slice(start + words.length)}

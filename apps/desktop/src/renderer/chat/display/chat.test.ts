@@ -39,9 +39,10 @@ test('a question of the agent is answered in the place of the text field', async
   const { page, server } = window;
   await page.getByRole('button', { name: 'New', exact: true }).click();
   await page.getByRole('heading', { name: 'What should we work on?' }).waitFor();
-  await page.getByRole('textbox').fill('Clear the old tables');
+  await page.getByRole('textbox').fill('Clear the old <table>s');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: '1 step' }).waitFor();
+  await page.getByText('Clear the old <table>s').waitFor();
 
   const agent = server.agents.at(-1);
   const request = { toolName: 'Bash', type: 'bash', command: 'psql', description: 'Drop the tables' } as const;
