@@ -82,7 +82,13 @@ export function PermissionModePicker(props: PermissionModePickerProps) {
 
   if (isCompact) {
     return (
-      <Sheet trigger={trigger} open={isOpen} onOpenChange={setOpen} title={t('mode.permissionMode')}>
+      <Sheet
+        trigger={trigger}
+        open={isOpen}
+        onOpenChange={setOpen}
+        title={t('mode.permissionMode')}
+        onCloseAutoFocus={returnToComposer(sessionId)}
+      >
         {list}
       </Sheet>
     );

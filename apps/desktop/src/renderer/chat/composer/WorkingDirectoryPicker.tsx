@@ -81,7 +81,12 @@ export function WorkingDirectoryPicker(props: WorkingDirectoryPickerProps) {
   if (isCompact) {
     return (
       <>
-        <Sheet open={open} onOpenChange={onOpenChange} title={t('chat.workingDirectory')}>
+        <Sheet
+          open={open}
+          onOpenChange={onOpenChange}
+          title={t('chat.workingDirectory')}
+          onCloseAutoFocus={returnToComposer(sessionId)}
+        >
           {list}
         </Sheet>
         {directory.dialog}

@@ -8,7 +8,7 @@ import { IconButton } from '../../ui/kit/Button.tsx';
 import { TextField } from '../../ui/kit/Field.tsx';
 import { Popover } from '../../ui/kit/Popover.tsx';
 import { Sheet } from '../../ui/kit/Sheet.tsx';
-import { focusComposer } from '../composer/focus-input.ts';
+import { returnToComposer } from '../composer/focus-input.ts';
 import { SessionFiles } from './SessionFiles.tsx';
 
 const RENAME_DELAY_MS = 500;
@@ -17,9 +17,7 @@ const RENAME_DELAY_MS = 500;
 export function SessionInfoPopover({ session }: { session: WindowSession }) {
   const t = useT();
   const isCompact = useAppShell()?.isCompactMode ?? false;
-  const onOpenChange = (open: boolean) => {
-    if (!open) requestAnimationFrame(() => focusComposer(session.id));
-  };
+  const onCloseAutoFocus = returnToComposer(session.id);
   const trigger = (
     <IconButton label={t('chat.sessionInfo')}>
       <PanelRight />
@@ -27,13 +25,13 @@ export function SessionInfoPopover({ session }: { session: WindowSession }) {
   );
   if (isCompact) {
     return (
-      <Sheet trigger={trigger} onOpenChange={onOpenChange} title={t('chat.sessionInfo')}>
+      <Sheet trigger={trigger} onCloseAutoFocus={onCloseAutoFocus} title={t('chat.sessionInfo')}>
         <SessionInfo session={session} />
       </Sheet>
     );
   }
   return (
-    <Popover trigger={trigger} align="end" onOpenChange={onOpenChange} aria-label={t('chat.sessionInfo')}>
+    <Popover trigger={trigger} align="end" onCloseAutoFocus={onCloseAutoFocus} aria-label={t('chat.sessionInfo')}>
       <SessionInfo session={session} />
     </Popover>
   );

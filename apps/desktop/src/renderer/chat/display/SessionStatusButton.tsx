@@ -7,7 +7,7 @@ import { getStatusDisplayName } from '../../app/labels/status-name.ts';
 import { useT } from '../../ui/i18n.ts';
 import { Menu } from '../../ui/kit/Menu.tsx';
 import { Sheet } from '../../ui/kit/Sheet.tsx';
-import { focusComposer } from '../composer/focus-input.ts';
+import { returnToComposer } from '../composer/focus-input.ts';
 
 export interface SessionStatusButtonProps {
   sessionId: string;
@@ -23,10 +23,7 @@ export function SessionStatusButton({ sessionId, statusId, statuses, isCompact, 
   const [isOpen, setOpen] = useState(false);
   const status = statuses.find(({ id }) => id === statusId);
   const label = t('chat.statusButton', { status: status ? getStatusDisplayName(status) : statusId });
-  const change = (open: boolean) => {
-    setOpen(open);
-    if (!open) requestAnimationFrame(() => focusComposer(sessionId));
-  };
+  const state = { open: isOpen, onOpenChange: setOpen, onCloseAutoFocus: returnToComposer(sessionId) };
   const button = (
     <button type="button" className="icon-button status-button" aria-label={label} title={label}>
       <StatusIcon status={status ?? { id: statusId }} />
@@ -35,18 +32,18 @@ export function SessionStatusButton({ sessionId, statusId, statuses, isCompact, 
   const list = { sessionStatuses: statuses, activeStateId: statusId };
   if (!isCompact) {
     return (
-      <Menu open={isOpen} onOpenChange={change} trigger={button}>
+      <Menu {...state} trigger={button}>
         <StatusMenuItems {...list} onSelect={onSelect} />
       </Menu>
     );
   }
   return (
-    <Sheet trigger={button} open={isOpen} onOpenChange={change} title={t('sessionMenu.status')}>
+    <Sheet {...state} trigger={button} title={t('sessionMenu.status')}>
       <StatusDrawerList
         {...list}
         onSelect={(id) => {
           onSelect(id);
-          change(false);
+          setOpen(false);
         }}
       />
     </Sheet>

@@ -128,6 +128,15 @@ test('what is searched for is marked, also where it changes its look', async () 
   await page.getByRole('searchbox').fill('');
 });
 
+test('the user can go on writing after looking at what the header opens', async () => {
+  const { page } = window;
+  for (const name of ['Session info', /^Status:/]) {
+    await page.getByRole('button', { name }).click();
+    await page.keyboard.press('Escape');
+    await page.locator('.composer-text:focus').waitFor();
+  }
+});
+
 test('a session that is deleted while it is open says so', async () => {
   const { page, server } = window;
   const [session] = server.server.sessionManager.getSessions();

@@ -10,14 +10,16 @@ export interface SheetProps {
   open?: boolean | undefined;
   onOpenChange?: ((open: boolean) => void) | undefined;
   title: ReactNode;
+  /** The focus goes back to where it was when absent. */
+  onCloseAutoFocus?: ((event: Event) => void) | undefined;
   children: ReactNode;
 }
 
 /** Comes up from the lower edge of a narrow window, in place of a menu or popover. A swipe down closes it. */
-export function Sheet({ trigger, title, children, ...state }: SheetProps) {
+export function Sheet({ trigger, title, onCloseAutoFocus, children, ...state }: SheetProps) {
   const [isOpen, setOpen] = useOpenState(state.open, state.onOpenChange);
   const onEscapeKeyDown = useRadixLayer(isOpen, () => setOpen(false), 'radix-dialog');
-  const onCloseAutoFocus = useReturnFocus(isOpen);
+  const returnFocus = useReturnFocus(isOpen);
   return (
     <Drawer.Root open={isOpen} onOpenChange={setOpen}>
       {trigger && <Drawer.Trigger asChild>{trigger}</Drawer.Trigger>}
@@ -27,7 +29,7 @@ export function Sheet({ trigger, title, children, ...state }: SheetProps) {
           className="sheet"
           aria-describedby={undefined}
           onEscapeKeyDown={onEscapeKeyDown}
-          onCloseAutoFocus={onCloseAutoFocus}
+          onCloseAutoFocus={onCloseAutoFocus ?? returnFocus}
         >
           <div className="sheet-handle" />
           <Drawer.Title>{title}</Drawer.Title>
