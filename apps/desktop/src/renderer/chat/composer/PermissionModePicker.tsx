@@ -36,11 +36,13 @@ export function PermissionModePicker(props: PermissionModePickerProps) {
   const [isOpen, setOpen] = useState(false);
   const keys = useHotkeys().getHotkeyDisplay('chat.cyclePermissionMode');
 
+  const label = `${t('mode.permissionMode')}: ${t(`mode.${permissionMode}`)}`;
   const trigger = (
     <Chip
       data-tutorial="permission-mode-dropdown"
       data-mode={toCanonicalPermissionMode(permissionMode)}
-      aria-label={`${t('mode.permissionMode')}: ${t(`mode.${permissionMode}`)}`}
+      aria-label={label}
+      title={label}
     >
       {MODE_ICONS[permissionMode]}
       <span className="mode-name">{t(isCompact ? `mode.shortName.${permissionMode}` : `mode.${permissionMode}`)}</span>
