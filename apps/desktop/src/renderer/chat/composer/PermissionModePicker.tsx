@@ -58,6 +58,7 @@ export function PermissionModePicker(props: PermissionModePickerProps) {
             label: t(`mode.${mode}`),
             description: t(`mode.description.${mode}`),
             icon: MODE_ICONS[mode],
+            tutorialId: `permission-mode-${mode}`,
           })),
         },
       ]}

@@ -72,11 +72,8 @@ export function SourceSelector(props: SourceSelectorProps) {
             items: sources.map((source, index) => ({
               id: source.config.slug,
               label: source.config.name,
-              icon: (
-                <span className="contents" data-tutorial={index === 0 ? 'source-dropdown-item-first' : undefined}>
-                  <SourceIcon source={source} workspaceId={workspaceId} />
-                </span>
-              ),
+              icon: <SourceIcon source={source} workspaceId={workspaceId} />,
+              tutorialId: index === 0 ? 'source-dropdown-item-first' : undefined,
             })),
           },
         ]}

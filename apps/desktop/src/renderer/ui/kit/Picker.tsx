@@ -16,6 +16,8 @@ export interface PickerItem {
   disabled?: boolean | undefined;
   /** A control of its own at the right end. */
   trailing?: ReactNode;
+  /** Name by which the guided tour finds the row. */
+  tutorialId?: string | undefined;
 }
 
 export interface PickerGroup {
@@ -62,6 +64,7 @@ export function PickerList(props: PickerListProps) {
               <Command.Item
                 key={item.id}
                 className="menu-item"
+                data-tutorial={item.tutorialId}
                 value={item.id}
                 keywords={[item.label, ...(item.keywords ?? [])]}
                 disabled={item.disabled ?? false}
