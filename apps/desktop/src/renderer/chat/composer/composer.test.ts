@@ -101,11 +101,16 @@ test('"/" sets the permission mode, and "#" the status; the words are gone after
   expect(await field.innerText()).toBe('fix now');
   await page.getByRole('button', { name: 'Permission mode: Execute' }).waitFor();
 
+  // A menu that was closed stays so for its own sign alone.
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('/');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Shift+ArrowLeft');
   await page.keyboard.type('#done');
   await page.getByRole('option', { name: 'Done' }).click();
   const session = () => window.server.client.invoke('sessions:getMessages', sessionId);
   await expect.poll(async () => (await session())?.sessionStatus).toBe('done');
-  expect(await field.innerText()).toBe('fix now');
+  expect(await field.innerText()).toBe('');
 });
 
 test('a badge goes as a whole, comes back with undo, and is copied as a mention', async () => {

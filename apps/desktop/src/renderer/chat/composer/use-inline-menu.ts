@@ -39,8 +39,8 @@ export function useInlineMenu({ getSections, canSearch, isSearching, onSelect }:
   const id = useId();
   const [asked, setAsked] = useState<{ trigger: InlineTrigger; step: TextStep }>();
   const [chosenKey, setActive] = useState<string>();
-  /** Place of a trigger whose menu the user has closed. */
-  const dismissed = useRef<number | undefined>(undefined);
+  /** The trigger whose menu the user has closed. */
+  const dismissed = useRef<InlineTrigger | undefined>(undefined);
 
   const trigger = asked?.trigger;
   const sections = trigger ? getSections(trigger) : [];
@@ -52,7 +52,7 @@ export function useInlineMenu({ getSections, canSearch, isSearching, onSelect }:
     entries.find((entry) => getEntryKey(entry) === chosenKey) ?? entries.find(({ isActive }) => isActive) ?? entries[0];
 
   const close = () => {
-    dismissed.current = trigger?.index;
+    dismissed.current = trigger;
     setAsked(undefined);
   };
   useLayer(isOpen ? { id, type: 'menu', priority: LAYER_PRIORITY, close } : null);
@@ -79,7 +79,8 @@ export function useInlineMenu({ getSections, canSearch, isSearching, onSelect }:
     update(step, isComposing) {
       if (isComposing) return;
       const found = findInlineTrigger(step);
-      if (found?.index !== dismissed.current) dismissed.current = undefined;
+      const { kind, index } = dismissed.current ?? {};
+      if (found?.kind !== kind || found?.index !== index) dismissed.current = undefined;
       if (found?.filter !== trigger?.filter) setActive(undefined);
       setAsked(found && dismissed.current === undefined ? { trigger: found, step } : undefined);
     },
