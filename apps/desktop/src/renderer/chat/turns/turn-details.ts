@@ -1,3 +1,4 @@
+import { formatJson, parseJson } from '../../markdown/blocks/deep-parse-json.ts';
 import { t } from '../../ui/i18n.ts';
 import type { AssistantTurn, TurnActivity } from './types.ts';
 
@@ -46,7 +47,7 @@ function describeActivity({ type, status, toolName, toolInput, intent, content, 
 function fenceResult(content: string): string[] {
   if (!/^\s*[{[]/.test(content)) return fence(content);
   try {
-    return fence(JSON.stringify(JSON.parse(content), null, 2), 'json');
+    return fence(formatJson(parseJson(content)), 'json');
   } catch {
     return fence(content);
   }

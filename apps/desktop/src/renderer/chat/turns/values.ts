@@ -1,4 +1,5 @@
 import { isRecord } from '@orvik/shared/utils/records';
+import { parseJson } from '../../markdown/blocks/deep-parse-json.ts';
 
 /** What tools say of their calls can hold anything: these read what is expected of it. */
 export function toRecord(value: unknown): Record<string, unknown> | undefined {
@@ -9,7 +10,7 @@ export function toRecord(value: unknown): Record<string, unknown> | undefined {
 export function parseRecord(text: string | undefined): Record<string, unknown> | undefined {
   if (!text?.trimStart().startsWith('{')) return undefined;
   try {
-    return toRecord(JSON.parse(text));
+    return toRecord(parseJson(text));
   } catch {
     return undefined;
   }

@@ -1,7 +1,9 @@
 import JsonView from '@uiw/react-json-view';
 import { Check, Copy } from 'lucide-react';
+import { type CSSProperties, useState } from 'react';
 import { useT } from '../../ui/i18n.ts';
 import { useCopy } from '../overlays/use-copy.ts';
+import { formatJson } from './deep-parse-json.ts';
 
 export interface JsonTreeProps {
   value: object;
@@ -18,16 +20,37 @@ export function JsonTree({ value, openLevels }: JsonTreeProps) {
       // The library takes `false` for "closed".
       collapsed={openLevels ?? Number.POSITIVE_INFINITY}
       displayDataTypes={false}
-      shortenTextAfterLength={100}
       components={COMPONENTS}
     />
   );
 }
 
+const MAX_TEXT_LENGTH = 100;
+
 const COMPONENTS = {
+  value: ({ value, style }: { value?: unknown; style?: CSSProperties }) => <Value value={value} style={style} />,
   countInfo: ({ count }: { count: number }) => <span className="json-count">{count}</span>,
   copied: ({ text }: { text?: unknown }) => <CopyNode value={text} />,
 };
+
+/** As in the source; the library has its own way with large numbers and null. A long text waits to be opened. */
+function Value({ value, style }: { value: unknown; style: CSSProperties | undefined }) {
+  const t = useT();
+  const [isWhole, setWhole] = useState(false);
+  if (typeof value !== 'string') return <span style={style}>{String(value)}</span>;
+  const isCut = value.length > MAX_TEXT_LENGTH && !isWhole;
+  return (
+    <span style={style}>
+      "{isCut ? value.slice(0, MAX_TEXT_LENGTH) : value}
+      {isCut && (
+        <button type="button" className="json-more" aria-label={t('common.more')} onClick={() => setWhole(true)}>
+          …
+        </button>
+      )}
+      "
+    </span>
+  );
+}
 
 function CopyNode({ value }: { value: unknown }) {
   const t = useT();
@@ -40,7 +63,7 @@ function CopyNode({ value }: { value: unknown }) {
       onClick={(event) => {
         // The row below opens and closes.
         event.stopPropagation();
-        copy(typeof value === 'string' ? value : JSON.stringify(value, null, 2));
+        copy(typeof value === 'string' ? value : formatJson(value));
       }}
     >
       {isCopied ? <Check size={10} className="tone-success" /> : <Copy size={10} />}

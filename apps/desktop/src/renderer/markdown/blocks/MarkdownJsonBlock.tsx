@@ -7,7 +7,7 @@ import { BlockHeader } from '../overlays/BlockHeader.tsx';
 import { useCopy } from '../overlays/use-copy.ts';
 import { BlockBoundary } from './BlockBoundary.tsx';
 import { CodeBlock } from './CodeBlock.tsx';
-import { deepParseJson } from './deep-parse-json.ts';
+import { deepParseJson, parseJson } from './deep-parse-json.ts';
 import { JsonTree } from './JsonTree.tsx';
 
 export interface MarkdownJsonBlockProps {
@@ -38,7 +38,7 @@ export function MarkdownJsonBlock({ code, className }: MarkdownJsonBlockProps) {
 /** Undefined for what has no branches, and for text that is no JSON, such as one that is still being written. */
 function parseTree(code: string): object | undefined {
   try {
-    const value = deepParseJson(JSON.parse(code));
+    const value = deepParseJson(parseJson(code));
     return typeof value === 'object' && value !== null ? value : undefined;
   } catch {
     return undefined;

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { parseAnsi } from '../viewers/ansi.ts';
 import { detectLanguage } from '../viewers/detect-language.ts';
 import { toTree } from '../viewers/JsonOverlay.tsx';
+import { formatJson } from './deep-parse-json.ts';
 import { languageFromExtension } from './languages.ts';
 import { getDiffStats, normalizePatch } from './patch.ts';
 import { extractShellCommands, extractShellCommandsFromText } from './shell-commands.ts';
@@ -50,6 +51,9 @@ test.each([
 
 test('JSON opens the JSON in its texts, and always has a root', () => {
   expect(toTree('{"a":"[1,\\"{\\\\\\"b\\\\\\":2}\\"]","c":"{no}"}')).toEqual({ a: [1, { b: 2 }], c: '{no}' });
+  const ids = '[\n  12345678901234567890,\n  1.5\n]';
+  expect(toTree(ids)).toEqual([12345678901234567890n, 1.5]);
+  expect(formatJson(toTree(ids))).toBe(ids);
   expect([42, null, undefined, '"[1]"'].map(toTree)).toEqual([
     { '(root)': 42 },
     { '(empty)': null },
