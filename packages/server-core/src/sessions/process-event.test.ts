@@ -260,6 +260,12 @@ describe('errors', () => {
     expect(session.messages.map(({ content }) => content)).toEqual(shown ? [text, text] : []);
   });
 
+  test('an error stands below the half answer that it has cut short', async () => {
+    await play({ type: 'text_delta', text: 'Half', turnId: 't' }, { type: 'error', message: 'Overloaded' });
+    expect(session.messages.map(({ content }) => content)).toEqual(['Half', 'Overloaded']);
+    expect(sessions.events.map(({ type }) => type)).toEqual(['text_delta', 'text_complete', 'error']);
+  });
+
   test('the content of a typed error says what there is', async () => {
     const error: AgentError = { code: 'provider_error', title: 'Title', message: 'Text', actions: [], canRetry: false };
     await play({ type: 'typed_error', error }, { type: 'typed_error', error: { ...error, title: '', message: '' } });
