@@ -9,6 +9,7 @@ import { useFocusZone } from '../../ui/focus/FocusZoneProvider.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { Button } from '../../ui/kit/Button.tsx';
 import { EmptyPanel, Skeleton, useSkeleton } from '../../ui/kit/Surface.tsx';
+import { toast } from '../../ui/toast/toast.ts';
 import { describeRequest } from '../cards/describe-request.ts';
 import type { Interaction } from '../cards/types.ts';
 import { Composer } from '../composer/Composer.tsx';
@@ -118,6 +119,7 @@ function Conversation({ session, isLoading }: { session: WindowSession; isLoadin
             onSend: (text, options) => sendAndFollow(text, undefined, { withFollowUps: false, ...options }),
           }}
           onRetry={() => void actions.retry()}
+          onCompact={() => void send('/compact', undefined, { withFollowUps: false }).catch(toast.failure)}
           scroller={scroller}
         />
       ) : messages.length > 0 ? (

@@ -12,11 +12,13 @@ export interface ErrorNoticeProps {
   message: WindowMessage;
   /** Sends the last message again; absent for what lies behind. */
   onRetry?: (() => void) | undefined;
+  /** Makes the conversation shorter; absent likewise. */
+  onCompact?: (() => void) | undefined;
   onUrlClick: (url: string) => void;
 }
 
 /** Why a turn has failed, and the ways out. */
-export function ErrorNotice({ message, onRetry, onUrlClick }: ErrorNoticeProps) {
+export function ErrorNotice({ message, onRetry, onCompact, onUrlClick }: ErrorNoticeProps) {
   const t = useT();
   const navigation = useContext(NavigationContext);
   const [hasDetails, setHasDetails] = useState(false);
@@ -24,11 +26,13 @@ export function ErrorNotice({ message, onRetry, onUrlClick }: ErrorNoticeProps) 
   const text = title && content.startsWith(`${title}: `) ? content.slice(title.length + 2) : content;
   const details = [...errorDetails, ...(errorOriginal ? [errorOriginal] : [])].join('\n');
   const settings = errorActions.find(({ action }) => action === 'settings' || action === 'reauth');
+  const compact = onCompact && errorActions.find(({ command }) => command === '/compact');
   return (
     <NoticeBox type="error" title={title ?? t('common.error')} text={text} onUrlClick={onUrlClick}>
-      {(details || settings || (errorCanRetry && onRetry)) && (
+      {(details || settings || compact || (errorCanRetry && onRetry)) && (
         <div className="actions">
           {errorCanRetry && onRetry && <Button onClick={onRetry}>{t('common.retry')}</Button>}
+          {compact && <Button onClick={onCompact}>{compact.label}</Button>}
           {settings && navigation && (
             <Button onClick={() => navigation.navigate(SETTINGS_ROUTE)}>{settings.label}</Button>
           )}

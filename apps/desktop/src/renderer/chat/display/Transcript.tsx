@@ -39,13 +39,14 @@ export interface TranscriptProps {
   isWaitingForUser: boolean;
   acceptance: PlanAcceptanceProps;
   onRetry: () => void;
+  onCompact: () => void;
   /** The element that scrolls; 0 is its end. */
   scroller: RefObject<HTMLDivElement | null>;
 }
 
 /** The conversation, from the oldest to the newest. Whoever reads the end stays there while it grows. */
 export function Transcript(props: TranscriptProps) {
-  const { session, entries, handlers, query, isWaitingForUser, acceptance, onRetry, scroller } = props;
+  const { session, entries, handlers, query, isWaitingForUser, acceptance, onRetry, onCompact, scroller } = props;
   const { isProcessing, currentStatus, sessionFolderPath } = session;
   const expanded = useExpandedTurns(session.id);
   const matches = useMemo(() => findMatchingEntries(entries, query), [entries, query]);
@@ -99,6 +100,7 @@ export function Transcript(props: TranscriptProps) {
               <ErrorNotice
                 message={entry.message}
                 onRetry={entry === last && !isProcessing ? onRetry : undefined}
+                onCompact={entry === last && !isProcessing ? onCompact : undefined}
                 onUrlClick={handlers.onUrlClick}
               />
             ) : (

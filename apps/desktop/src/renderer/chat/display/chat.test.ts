@@ -137,6 +137,20 @@ test('the user can go on writing after looking at what the header opens', async 
   }
 });
 
+test('a conversation that has grown too long can be compacted where the error says so', async () => {
+  const { page, server } = window;
+  const actions = [{ key: 'c', label: 'Compact', command: '/compact' }];
+  const error = { code: 'invalid_request', title: 'Too long', message: 'No room', actions, canRetry: false } as const;
+  server.script.turns = [[{ type: 'typed_error', error }, { type: 'complete' }]];
+  await page.getByRole('textbox').last().fill('More');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Compact' }).click();
+  const findSent = () => server.agents.at(-1)?.calls.findLast(({ method }) => method === 'chat')?.args[0];
+  await expect.poll(findSent).toBe('/compact');
+  // The page reports what an agent fails with.
+  expect(window.errors.splice(0)).toEqual([expect.stringContaining('No room')]);
+});
+
 test('a session that is deleted while it is open says so', async () => {
   const { page, server } = window;
   const [session] = server.server.sessionManager.getSessions();
