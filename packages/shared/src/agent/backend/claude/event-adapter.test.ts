@@ -94,6 +94,7 @@ test('a turn gives its text once per model message and each tool call with its r
     { type: 'text_delta', text: 'Let me ', turnId },
     { type: 'text_delta', text: 'look. ', turnId },
     { type: 'text_delta', text: 'Second block.', turnId },
+    { type: 'text_complete', text: 'Let me look. Second block.', isIntermediate: true, turnId },
     { type: 'tool_start', toolUseId: 'toolu_1', toolName: 'Bash', input: {}, turnId },
     {
       type: 'tool_start',
@@ -103,7 +104,6 @@ test('a turn gives its text once per model message and each tool call with its r
       intent: 'Greet',
       turnId,
     },
-    { type: 'text_complete', text: 'Let me look. Second block.', isIntermediate: true, turnId },
     expect.objectContaining({
       type: 'tool_result',
       toolUseId: 'toolu_1',
@@ -256,8 +256,44 @@ test('the text of a sub-agent does not mix with that of the session', async () =
   expect(adapter.flushPending()).toBeUndefined();
 });
 
+test('after a message that broke off its whole blocks stay, and only the failure that ends the turn is told', async () => {
+  const adapter = newAdapter();
+  adapter.startTurn();
+  const stream = (event: object) => sdk({ type: 'stream_event', event });
+  const startMessage = (id: string) => stream({ type: 'message_start', message: { id } });
+  const streamText = (text: string) => stream({ type: 'content_block_delta', delta: { type: 'text_delta', text } });
+  const failure = assistant('x', [{ type: 'text', text: 'API Error' }], { error: 'server_error' });
+  const messages = [
+    startMessage('msg_1'),
+    streamText('Let me.'),
+    assistant('msg_1', [{ type: 'text', text: 'Let me.' }]),
+    stream({ type: 'content_block_start', content_block: toolUse('t') }),
+    failure,
+    startMessage('msg_2'),
+    streamText('First part.'),
+    assistant('msg_2', [{ type: 'text', text: 'First part.' }]),
+    streamText('Sec'),
+    startMessage('msg_3'),
+    streamText('Third'),
+    assistant('msg_cut', [{ type: 'text', text: 'Third' }]),
+    failure,
+    sdk({ type: 'result', subtype: 'success', is_error: true, usage: {}, total_cost_usd: 0 }),
+  ];
+  const events: AgentEvent[] = [];
+  for (const message of messages) events.push(...(await adapter.adapt(message)));
+  expect(events.filter(({ type }) => type !== 'text_delta')).toMatchObject([
+    { type: 'text_complete', text: 'Let me.', isIntermediate: true, turnId: 'msg_1' },
+    { type: 'tool_start', toolUseId: 't' },
+    { type: 'tool_result', toolUseId: 't', isError: true },
+    { type: 'text_discard', turnId: 'msg_1' },
+    { type: 'text_complete', text: 'First part.', isIntermediate: false, turnId: 'msg_2' },
+    { type: 'text_complete', text: 'Third', turnId: 'msg_3' },
+    MAPPED_ERROR,
+    { type: 'complete' },
+  ]);
+});
+
 test.each<[string, SDKMessage, Partial<AgentEvent>[]]>([
-  ['an error code', assistant('m', [{ type: 'text', text: 'API Error' }], { error: 'rate_limit' }), [MAPPED_ERROR]],
   ['a repeated message', assistant('m', [toolUse('t')], { isReplay: true }), []],
   ['a failure', failed({ errors: ['a', 'b'] }), [{ type: 'error', message: 'a, b' }, { type: 'complete' }]],
   ['an unexplained failure', failed({}), [{ type: 'error', message: 'Query failed' }, { type: 'complete' }]],

@@ -53,6 +53,10 @@ interface TurnState {
   pendingText: { messageId: string; text: string } | undefined;
   /** The message of which text has come, but not the end. */
   streamedMessageId: string | undefined;
+  /** Calls of the current message; false while their input is still coming. */
+  calls: Map<string, boolean>;
+  /** Why the last request failed. No news unless the turn ends with it. */
+  failure: AgentEvent | undefined;
   lastInput: InputUsage | undefined;
   manualCompaction: 'none' | 'requested' | 'done';
   authenticationFailed: boolean;
@@ -60,6 +64,8 @@ interface TurnState {
 
 const MAX_TOP_LEVEL_TOOL_USES = 2000;
 const MAX_MAIN_AGENT_TASKS = 500;
+
+const BROKEN_TOOL_CALL_RESULT = 'The connection broke off before the call was complete.';
 
 const DETACHED_TOOL_CALL_RESULT =
   'Still running in the background — the result goes straight to the agent when it finishes.';
@@ -116,14 +122,14 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
 
   /** Text that the end of the stream has left over. */
   flushPending(): AgentEvent | undefined {
-    return this.#completeText(false);
+    return this.#completeText(false)[0];
   }
 
   async adapt(message: SDKMessage): Promise<AgentEvent[]> {
     if (message.type !== 'stream_event') this.#options.onDebug?.(`SDK message: ${message.type}`);
     switch (message.type) {
       case 'assistant':
-        if (message.error) return [await this.#options.mapSDKError(message.error)];
+        if (message.error) return this.#noteFailure(message, message.error);
         return isReplay(message) ? [] : this.#adaptAssistant(message);
       case 'stream_event':
         return this.#adaptStreamEvent(message);
@@ -148,6 +154,13 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     return this.currentTurnId || undefined;
   }
 
+  /** What calls of a broken message have done goes back to the model all the same, and the turn goes on. */
+  async #noteFailure({ parent_tool_use_id }: SDKAssistantMessage, code: string): Promise<AgentEvent[]> {
+    // That of a sub-agent is told by the result of its call.
+    if (!parent_tool_use_id) this.#turn.failure = await this.#options.mapSDKError(code);
+    return [];
+  }
+
   #adaptAssistant(message: SDKAssistantMessage): AgentEvent[] {
     const { id: messageId, content } = message.message;
     const parentToolUseId = message.parent_tool_use_id || undefined;
@@ -161,14 +174,15 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       return [...starts, { type: 'text_complete', text, isIntermediate: true, turnId: messageId, parentToolUseId }];
     }
 
-    for (const { id } of calls) addBounded(this.#topLevelToolUses, id, MAX_TOP_LEVEL_TOOL_USES);
-    if (text) {
-      // The executable sends each block of a message on its own.
-      const pending = this.#turn.pendingText;
-      const before = pending?.messageId === messageId ? pending.text : '';
-      this.#turn.pendingText = { messageId, text: before + text };
+    for (const { id } of calls) {
+      this.#turn.calls.set(id, true);
+      addBounded(this.#topLevelToolUses, id, MAX_TOP_LEVEL_TOOL_USES);
     }
-    return [...this.#readUsage(message), ...starts];
+    // The executable sends each block of a message on its own, and the rest of a broken one as another message.
+    const isOther = text !== '' && this.#turn.pendingText?.messageId !== messageId;
+    const earlier = isOther || calls.length > 0 ? this.#completeText() : [];
+    if (text) this.#turn.pendingText = { messageId, text: (this.#turn.pendingText?.text ?? '') + text };
+    return [...earlier, ...this.#readUsage(message), ...starts];
   }
 
   #readUsage({ message, context_usage }: SDKAssistantMessage): AgentEvent[] {
@@ -204,28 +218,51 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         return parentToolUseId || !event.message.id ? [] : this.#startMessage(event.message.id);
       case 'message_delta': {
         if (!parentToolUseId) this.#turn.streamedMessageId = undefined;
-        const completed = parentToolUseId ? undefined : this.#completeText(event.delta.stop_reason === 'tool_use');
-        return completed ? [completed] : [];
+        return parentToolUseId ? [] : this.#completeText(event.delta.stop_reason === 'tool_use');
       }
       case 'content_block_delta':
         if (event.delta.type !== 'text_delta') return [];
         if (!parentToolUseId) this.#turn.streamedMessageId = this.currentTurnId ?? undefined;
         return [{ type: 'text_delta', text: event.delta.text, turnId: this.#turnId, parentToolUseId }];
       case 'content_block_start':
-        return event.content_block.type === 'tool_use' ? this.#startTools([event.content_block], parentToolUseId) : [];
+        if (event.content_block.type !== 'tool_use') return [];
+        if (parentToolUseId) return this.#startTools([event.content_block], parentToolUseId);
+        this.#turn.calls.set(event.content_block.id, false);
+        // The words before a call stand above it.
+        return [...this.#completeText(), ...this.#startTools([event.content_block])];
       default:
         return [];
     }
   }
 
-  /** A message whose stream broke off is sent again from its beginning, under another id. */
+  /**
+   * After a message whose stream broke off, the model goes on behind the blocks that were complete. Without any, it
+   * begins again.
+   */
   #startMessage(id: string): AgentEvent[] {
-    const { streamedMessageId: broken } = this.#turn;
+    const { streamedMessageId: broken, calls } = this.#turn;
+    const kept = this.#completeText();
+    const events: AgentEvent[] = [...kept, ...this.#failBrokenCalls()];
+    if (broken && kept.length === 0) events.push({ type: 'text_discard', turnId: broken });
     this.currentTurnId = id;
-    if (!broken) return [];
     this.#turn.streamedMessageId = undefined;
-    this.#turn.pendingText = undefined;
-    return [{ type: 'text_discard', turnId: broken }];
+    this.#turn.failure = undefined;
+    calls.clear();
+    return events;
+  }
+
+  /** Calls whose input never came to its end did not run. */
+  #failBrokenCalls(): AgentEvent[] {
+    const { calls, toolIndex } = this.#turn;
+    const broken = [...calls].flatMap(([id, isWhole]) => (isWhole ? [] : id));
+    return broken.map((toolUseId) => ({
+      type: 'tool_result',
+      toolUseId,
+      toolName: toolIndex.get(toolUseId)?.name,
+      result: BROKEN_TOOL_CALL_RESULT,
+      isError: true,
+      turnId: this.#turnId,
+    }));
   }
 
   #adaptUser(message: SDKUserMessage): AgentEvent[] {
@@ -276,6 +313,9 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     // A turn that was interrupted ends in an error of which only the executable's makers have any use.
     const wasInterrupted =
       message.terminal_reason === 'aborted_streaming' || message.terminal_reason === 'aborted_tools';
+    const { failure } = this.#turn;
+    if (!wasInterrupted) events.push(...this.#failBrokenCalls());
+    if (failure && !wasInterrupted) events.push(...this.#completeText(), failure);
     if (message.subtype !== 'success' && !wasInterrupted) {
       const text = errors?.join(', ') ?? 'Query failed';
       events.push(buildWindowsSkillsDirError(text) ?? { type: 'error', message: text });
@@ -429,10 +469,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     });
   }
 
-  #completeText(isIntermediate: boolean): AgentEvent | undefined {
+  #completeText(isIntermediate = this.#turn.calls.size > 0): AgentEvent[] {
     const text = this.#turn.pendingText?.text;
     this.#turn.pendingText = undefined;
-    return text ? { type: 'text_complete', text, isIntermediate, turnId: this.#turnId } : undefined;
+    return text ? [{ type: 'text_complete', text, isIntermediate, turnId: this.#turnId }] : [];
   }
 }
 
@@ -460,6 +500,8 @@ function newTurn(): TurnState {
     emittedToolStarts: new Set(),
     pendingText: undefined,
     streamedMessageId: undefined,
+    calls: new Map(),
+    failure: undefined,
     lastInput: undefined,
     manualCompaction: 'none',
     authenticationFailed: false,
