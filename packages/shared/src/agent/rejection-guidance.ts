@@ -35,14 +35,7 @@ export type BashRejectionReason =
   | { type: 'parse_error'; error: string }
   | { type: 'dangerous_operator'; operator: string; operatorType: 'chain' | 'redirect'; explanation: string }
   | { type: 'dangerous_substitution'; pattern: string; explanation: string }
-  | {
-      type: 'no_safe_pattern';
-      command: string;
-      explanation: string;
-      relevantPatterns: RelevantPattern[];
-      mismatchAnalysis?: PatternMismatchAnalysis | undefined;
-      commandHint?: CompiledBlockedCommandHint | undefined;
-    };
+  | { type: 'no_safe_pattern'; command: string; explanation: string };
 
 /** Whether the command only reads: it then runs unasked in every mode. */
 export function isReadOnlyBashCommandWithConfig(command: string, rules: MergedPermissionsConfig): boolean {
@@ -73,7 +66,7 @@ export function getBashRejectionReason(
   // Whole, since bash takes some characters as words that trimming removes: "\u00a0# x; rm f" is no comment.
   for (const text of getBashReadings(command)) {
     const result = validateBashCommand(text, rules.readOnlyBashPatterns);
-    if (!result.allowed) return describeBashReason(result.reason, rules);
+    if (!result.allowed) return describeBashReason(result.reason);
   }
   debug('[Mode] Read-only command:', trimmed);
   return undefined;
@@ -87,10 +80,10 @@ function getBashReadings(command: string): string[] {
 /** However a text reads as PowerShell, the Bash tool gives it to bash. */
 function getRejectionInBash(command: string, rules: MergedPermissionsConfig): BashRejectionReason | undefined {
   const result = validateAsPowerShellInBash(command, rules.readOnlyBashPatterns);
-  return result.allowed ? undefined : describeBashReason(result.reason, rules);
+  return result.allowed ? undefined : describeBashReason(result.reason);
 }
 
-function describeBashReason(reason: BashValidationReason, rules: MergedPermissionsConfig): BashRejectionReason {
+function describeBashReason(reason: BashValidationReason): BashRejectionReason {
   switch (reason.type) {
     case 'parse_error':
       return reason;
@@ -107,7 +100,7 @@ function describeBashReason(reason: BashValidationReason, rules: MergedPermissio
     case 'env_assignment':
       return substitutionRejection('VAR=value', reason.explanation);
     case 'unsafe_command':
-      return commandRejection(reason.command, reason.explanation, rules);
+      return { type: 'no_safe_pattern', command: reason.command, explanation: reason.explanation };
   }
 }
 
@@ -125,12 +118,11 @@ function getPowerShellRejectionReason(
     debug('[Mode] PowerShell unavailable, falling back to bash validation');
     return 'unavailable';
   }
-  return describePowerShellReason(result.reason, rules);
+  return describePowerShellReason(result.reason);
 }
 
 function describePowerShellReason(
   reason: Exclude<PowerShellValidationReason, { type: 'powershell_unavailable' }>,
-  rules: MergedPermissionsConfig,
 ): BashRejectionReason {
   switch (reason.type) {
     case 'parse_error':
@@ -150,7 +142,7 @@ function describePowerShellReason(
     case 'dot_sourcing':
       return substitutionRejection('. (dot-sourcing)', reason.explanation);
     case 'unsafe_command':
-      return commandRejection(reason.command, reason.explanation, rules);
+      return { type: 'no_safe_pattern', command: reason.command, explanation: reason.explanation };
   }
 }
 
@@ -164,17 +156,6 @@ function operatorRejection(
 
 function substitutionRejection(pattern: string, explanation: string): BashRejectionReason {
   return { type: 'dangerous_substitution', pattern, explanation };
-}
-
-function commandRejection(command: string, explanation: string, rules: MergedPermissionsConfig): BashRejectionReason {
-  return {
-    type: 'no_safe_pattern',
-    command,
-    explanation,
-    relevantPatterns: findRelevantPatterns(command, rules.readOnlyBashPatterns),
-    mismatchAnalysis: analyzePatternMismatch(command, rules.readOnlyBashPatterns),
-    commandHint: findBlockedCommandHint(command, rules),
-  };
 }
 
 function looksLikeCmdBuiltin(command: string): boolean {
@@ -338,8 +319,8 @@ export function formatBashRejectionMessage(rejection: BashRejectionReason, rules
     case 'no_safe_pattern':
       return [
         `Bash command \`${rejection.command}\` is not in the read-only allowlist.`,
-        ...describeHint(rejection.commandHint),
-        ...describeCause(rejection),
+        ...describeHint(findBlockedCommandHint(rejection.command, rules)),
+        ...describeCause(rejection, rules),
         formatPermissionGuidance(rules),
         '',
         switchHint,
@@ -371,11 +352,15 @@ function describeHint(hint: CompiledBlockedCommandHint | undefined): string[] {
 }
 
 /** A command whose arguments were refused may well match a pattern: then only the refusal itself helps. */
-function describeCause(rejection: Extract<BashRejectionReason, { type: 'no_safe_pattern' }>): string[] {
-  if (rejection.explanation !== NOT_IN_ALLOWLIST) return ['', rejection.explanation];
-  return rejection.mismatchAnalysis
-    ? describeMismatch(rejection.mismatchAnalysis)
-    : describeRelevantPatterns(rejection.relevantPatterns);
+function describeCause(
+  { command, explanation }: Extract<BashRejectionReason, { type: 'no_safe_pattern' }>,
+  { readOnlyBashPatterns }: MergedPermissionsConfig,
+): string[] {
+  if (explanation !== NOT_IN_ALLOWLIST) return ['', explanation];
+  const mismatch = analyzePatternMismatch(command, readOnlyBashPatterns);
+  return mismatch
+    ? describeMismatch(mismatch)
+    : describeRelevantPatterns(findRelevantPatterns(command, readOnlyBashPatterns));
 }
 
 function describeMismatch(analysis: PatternMismatchAnalysis): string[] {
