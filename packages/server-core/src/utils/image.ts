@@ -29,11 +29,14 @@ export async function resizeImageForAPI(
 /** A copy in exactly this size: a PNG, or a JPEG for a photo and where a PNG gets too large. */
 export async function encodeImage(
   input: Buffer,
-  { width, height }: ImageSize,
+  size: ImageSize,
   { maxSizeBytes = IMAGE_LIMITS.MAX_SIZE, isPhoto }: { maxSizeBytes?: number; isPhoto: boolean },
 ): Promise<ResizedImage | undefined> {
+  // Scaled down, the short edge of a narrow image may be nothing.
+  const width = Math.max(1, size.width);
+  const height = Math.max(1, size.height);
   // The turn that a camera noted is lost with the file's other notes, so it is applied.
-  const image = sharp(input).autoOrient().resize(Math.max(1, width), Math.max(1, height), { fit: 'fill' });
+  const image = sharp(input).autoOrient().resize(width, height, { fit: 'fill' });
   if (!isPhoto) {
     const buffer = await image.clone().png().toBuffer();
     if (buffer.length <= maxSizeBytes) return { buffer, width, height, format: 'png' };
