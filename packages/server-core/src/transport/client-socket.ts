@@ -31,6 +31,10 @@ export const openWebSocket: OpenSocket = (url, events) => {
     events.error('message' in event && typeof event.message === 'string' ? event.message : undefined);
   };
   socket.onclose = ({ code, reason, wasClean }) => events.close({ code, reason, wasClean });
+  return toClientSocket(socket);
+};
+
+export function toClientSocket(socket: Pick<WebSocket, 'readyState' | 'OPEN' | 'send' | 'close'>): ClientSocket {
   return {
     send(text) {
       if (socket.readyState !== socket.OPEN) return false;
@@ -39,4 +43,4 @@ export const openWebSocket: OpenSocket = (url, events) => {
     },
     close: () => socket.close(),
   };
-};
+}

@@ -1,5 +1,5 @@
 import { WebSocket } from 'ws';
-import type { OpenSocket } from './client-socket.ts';
+import { type OpenSocket, toClientSocket } from './client-socket.ts';
 
 /** A whole session with its files is one answer, in base64. */
 const MAX_ANSWER_BYTES = 256 * 1024 * 1024;
@@ -11,12 +11,5 @@ export const openNodeSocket: OpenSocket = (url, events) => {
   socket.on('message', (data) => events.message(String(data)));
   socket.on('error', (error) => events.error(error.message));
   socket.on('close', (code, reason) => events.close({ code, reason: String(reason), wasClean: code !== 1006 }));
-  return {
-    send(text) {
-      if (socket.readyState !== socket.OPEN) return false;
-      socket.send(text);
-      return true;
-    },
-    close: () => socket.close(),
-  };
+  return toClientSocket(socket);
 };
