@@ -1,5 +1,3 @@
-import type { PluginComponentAccess, PluginComponentKind } from '../agent/core/pre-tool-use-types.ts';
-
 /** Written instructions that a user can mention, and the plugins that bring them. */
 export interface SkillsPort {
   /** Null when the skill is missing, unreadable or switched off. */
@@ -20,6 +18,16 @@ export interface SkillsPort {
     id: string,
   ): PluginComponentAccess;
   isBundledBaselineComponent(kind: PluginComponentKind, id: string): boolean;
+}
+
+export type PluginComponentKind = 'skill' | 'source' | 'tool' | 'executable' | 'automation' | 'role' | 'connector';
+
+export interface PluginComponentAccess {
+  /** Some plugin of the workspace lists the component. */
+  managed: boolean;
+  /** At least one owner is installed, enabled and complete. */
+  allowed: boolean;
+  ownerPluginIds: string[];
 }
 
 export interface LoadedSkill {

@@ -1,7 +1,8 @@
+import type { PluginComponentKind } from '../../ports/skills.ts';
 import { extractCommandNames } from '../../utils/cli-icon-resolver.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { parseMcpToolName } from '../mcp-tool-names.ts';
-import type { GatePorts, PluginComponentKind, ToolInput } from './pre-tool-use-types.ts';
+import type { GatePorts, ToolInput } from './pre-tool-use-types.ts';
 
 export interface PluginGateContext {
   workspaceRootPath: string;

@@ -1,4 +1,7 @@
-import type { ValidationResult } from '../../config/validation-types.ts';
+import type { AutomationsPort } from '../../ports/automations.ts';
+import type { SessionToolsPort } from '../../ports/session-tools.ts';
+import type { SkillsPort } from '../../ports/skills.ts';
+import type { SourcesPort } from '../../ports/sources.ts';
 import type { PermissionMode } from '../mode-types.ts';
 
 export type ToolInput = Record<string, unknown>;
@@ -75,44 +78,12 @@ export interface RtkContext {
   exclude: readonly string[];
 }
 
-export type PluginComponentKind = 'skill' | 'source' | 'tool' | 'executable' | 'automation' | 'role' | 'connector';
-
-export interface PluginComponentAccess {
-  /** Some plugin of the workspace lists the component. */
-  managed: boolean;
-  /** At least one owner is installed, enabled and complete. */
-  allowed: boolean;
-  ownerPluginIds: string[];
-}
-
 /** What the checks ask of the subsystems behind ports. The application's `Ports` fit. */
 export interface GatePorts {
-  sessionTools: {
-    getSessionSafeAllowedToolNames(options: {
-      prefix: string;
-      includeDeveloperFeedback: boolean;
-      includeDecide: boolean;
-    }): ReadonlySet<string>;
-  };
-  sources: {
-    /** Null when there is none; may throw. */
-    loadSourceConfig(
-      workspaceRootPath: string,
-      sourceSlug: string,
-    ): { slug: string; type: string; api?: unknown } | null;
-  };
-  skills: {
-    /** Throws when the plugin registry cannot be read. */
-    evaluatePluginComponentAccess(
-      workspaceRootPath: string,
-      kind: PluginComponentKind,
-      id: string,
-    ): PluginComponentAccess;
-    isBundledBaselineComponent(kind: PluginComponentKind, id: string): boolean;
-  };
-  automations: {
-    validateAutomationsContent(content: string, displayFile?: string): ValidationResult;
-  };
+  sessionTools: Pick<SessionToolsPort, 'getSessionSafeAllowedToolNames'>;
+  sources: Pick<SourcesPort, 'loadSourceConfig'>;
+  skills: Pick<SkillsPort, 'evaluatePluginComponentAccess' | 'isBundledBaselineComponent'>;
+  automations: Pick<AutomationsPort, 'validateAutomationsContent'>;
 }
 
 /** One tool call as an agent wants to make it. */
