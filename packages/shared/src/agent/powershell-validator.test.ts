@@ -3,11 +3,10 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { initBashParser } from './bash-validator/parser.ts';
+import { isPowerShellAvailable, setPowerShellValidatorRoot } from './powershell-parser.ts';
 import {
   extractPowerShellReadTarget,
-  isPowerShellAvailable,
   looksLikePowerShell,
-  setPowerShellValidatorRoot,
   validatePowerShellCommand,
   validatePowerShellWriteCommand,
 } from './powershell-validator.ts';

@@ -8,8 +8,8 @@ import {
   validateBashCommand,
 } from './bash-validator/read-only.ts';
 import type { CompiledBashPattern, CompiledBlockedCommandHint, MergedPermissionsConfig } from './permissions-types.ts';
+import { isPowerShellAvailable } from './powershell-parser.ts';
 import {
-  isPowerShellAvailable,
   looksLikePowerShell,
   type PowerShellValidationReason,
   validatePowerShellCommand,

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { dropInheritedAppEnv } from '@orvik/server-core/runtime/headless-platform';
-import { setPowerShellValidatorRoot } from '@orvik/shared/agent/powershell-validator';
+import { setPowerShellValidatorRoot } from '@orvik/shared/agent/powershell-parser';
 import { APP_ROOT } from '@orvik/shared/config/paths';
 import { enableDebug } from '@orvik/shared/utils/debug';
 import { APP_VERSION } from '@orvik/shared/version';
