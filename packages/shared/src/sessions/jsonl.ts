@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { closeSync, openSync, readFileSync, readSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readFileSync, readSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { toPlainWords } from '../agent/mentions.ts';
 import { parsePermissionMode } from '../agent/mode-types.ts';
@@ -9,6 +9,7 @@ import { atomicWriteFileSync, safeJsonParse } from '../utils/files.ts';
 import { expandPath, normalizePath, toPortablePath } from '../utils/paths.ts';
 import { isRecord } from '../utils/records.ts';
 import { cutText } from '../utils/text.ts';
+import { getSessionFilePath } from './paths.ts';
 import {
   type LastMessageRole,
   SESSION_PERSISTENT_FIELDS,
@@ -38,6 +39,14 @@ export function readSessionHeader(file: string): SessionHeader | null {
     debug('[jsonl] Failed to read session header:', file, error);
     return null;
   }
+}
+
+/** Null when the session's file is missing or cannot be read. */
+export function readSession(workspaceRootPath: string, sessionId: string): StoredSession | null {
+  const file = getSessionFilePath(workspaceRootPath, sessionId);
+  const session = existsSync(file) ? readSessionJsonl(file) : null;
+  // A file that was moved or copied here names its former place.
+  return session && { ...session, id: sessionId, workspaceRootPath };
 }
 
 /** Null when the first line cannot be read; a damaged message costs only itself. */

@@ -8,7 +8,7 @@ import {
   type SharedMetadata,
   type WrittenMetadata,
 } from './header-metadata.ts';
-import { createSessionHeader, formatSessionFile, readSessionHeader, readSessionJsonl } from './jsonl.ts';
+import { createSessionHeader, formatSessionFile, readSession, readSessionHeader } from './jsonl.ts';
 import { ensureSessionDir, getSessionFilePath, getSessionPath } from './paths.ts';
 import { replaceFile } from './replace-file.ts';
 import type { StoredSession } from './types.ts';
@@ -77,7 +77,7 @@ export class SessionPersistenceQueue {
   ): boolean {
     const slot = this.#slot(workspaceRootPath, sessionId);
     const waiting = this.getUnsaved(workspaceRootPath, sessionId);
-    const newest = waiting ?? load(slot);
+    const newest = waiting ?? readSession(workspaceRootPath, sessionId);
     const changed = newest && change(newest);
     if (!changed || isRemoved(slot)) return false;
     // A change that starts from the file knows its values: foreign edits so far must not undo it.
@@ -253,14 +253,6 @@ async function writePending(slot: SessionSlot): Promise<void> {
   } finally {
     slot.replacedSignature = undefined;
   }
-}
-
-function load(slot: SessionSlot): StoredSession | undefined {
-  const file = getSessionFilePath(slot.workspaceRootPath, slot.sessionId);
-  const session = existsSync(file) ? readSessionJsonl(file) : null;
-  if (!session) return undefined;
-  // The file may have been moved here, and names its former place.
-  return { ...session, id: slot.sessionId, workspaceRootPath: slot.workspaceRootPath };
 }
 
 function cancelSlot(slot: SessionSlot): void {

@@ -7,7 +7,7 @@ import { perf } from '../utils/perf.ts';
 import { assertQuenlowWorkingDirectoryAllowed } from '../workspaces/external-working-directory.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
 import { generateUniqueSessionId } from './ids.ts';
-import { copySessionField, emptyTokenUsage, readSessionHeader, readSessionJsonl } from './jsonl.ts';
+import { copySessionField, emptyTokenUsage, readSession, readSessionHeader } from './jsonl.ts';
 import {
   ensureSessionDir,
   ensureSessionsDir,
@@ -136,10 +136,7 @@ export async function saveSession(session: StoredSession): Promise<void> {
 export function loadSession(workspaceRootPath: string, sessionId: string): StoredSession | null {
   const end = perf.start('session.loadSession', { sessionId });
   try {
-    const file = getSessionFilePath(workspaceRootPath, sessionId);
-    const session = existsSync(file) ? readSessionJsonl(file) : null;
-    // A file that was moved or copied here names its former place.
-    return session && { ...session, id: sessionId, workspaceRootPath };
+    return readSession(workspaceRootPath, sessionId);
   } finally {
     end();
   }
