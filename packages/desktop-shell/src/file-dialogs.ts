@@ -37,7 +37,7 @@ export async function showOpenDialog(
 ): Promise<OpenFileDialogResult> {
   const wantsFolder = properties.includes('openDirectory');
   const filePaths = await ask(bus, parent, {
-    title: title || t(wantsFolder ? 'fileDialog.openFolderTitle' : 'fileDialog.openTitle'),
+    title: title || t(wantsFolder ? 'fileDialog.openFolderTitle' : 'common.open'),
     folder: existingFolder(defaultPath),
     wantsFolder,
     several: properties.includes('multiSelections'),
@@ -52,7 +52,7 @@ export async function showSaveDialog(
   { title, defaultPath, filters = [] }: SaveFileDialogSpec,
 ): Promise<string | null> {
   const [path] = await ask(bus, parent, {
-    title: title || t('fileDialog.saveTitle'),
+    title: title || t('common.save'),
     folder: existingFolder(dirname(defaultPath)),
     saveName: basename(defaultPath),
     wantsFolder: false,

@@ -3,6 +3,7 @@
 export interface Texts {
   'activity.command': null;
   'activity.inputParams': null;
+  'activity.output': null;
   'apiSetup.accessKeyId': null;
   'apiSetup.apiFormat': null;
   'apiSetup.apiKey': null;
@@ -40,14 +41,11 @@ export interface Texts {
   'auth.connectToServices': null;
   'auth.connectionRequired': null;
   'auth.continue': null;
-  'auth.delete': null;
   'auth.deleteConversation': null;
-  'auth.deleteConversationDetail': null;
   'auth.deleteConversationQuestion': { name: string | number };
   'auth.enterApiCredentials': null;
   'auth.logOut': null;
   'auth.logOutDetail': null;
-  'auth.logOutQuestion': null;
   'auth.somethingWentWrong': null;
   'auth.somethingWentWrongRetry': null;
   'automations.addAutomation': null;
@@ -588,11 +586,9 @@ export interface Texts {
   'fileDialog.images': null;
   'fileDialog.name': null;
   'fileDialog.openFolderTitle': null;
-  'fileDialog.openTitle': null;
   'fileDialog.path': null;
   'fileDialog.replace': null;
   'fileDialog.replaceQuestion': { name: string | number };
-  'fileDialog.saveTitle': null;
   'fileDialog.selectBash': null;
   'fileDialog.selectWorkingDirectory': null;
   'filter.exclude': null;
@@ -953,7 +949,6 @@ export interface Texts {
   'session.expandGroup': null;
   'session.groupThisWeek': null;
   'session.inCurrentView': null;
-  'session.listLabel': null;
   'session.newSession': null;
   'session.newSessionInPanel': null;
   'session.noArchivedSessions': null;
@@ -1464,7 +1459,6 @@ export interface Texts {
   'toast.failedToReveal': { fileManager: string | number };
   'toast.failedToSaveSetting': { setting: string | number };
   'toast.failedToShare': null;
-  'toast.failedToStopSharing': null;
   'toast.failedToToggleAutomation': null;
   'toast.failedToUpdateProject': null;
   'toast.installingUpdate': null;
@@ -1514,8 +1508,6 @@ export interface Texts {
   'toast.sessionFlaggedDesc': null;
   'toast.sessionRestored': null;
   'toast.sessionRestoredDesc': null;
-  'toast.shareUpdated': null;
-  'toast.sharingStopped': null;
   'toast.taskOutputCopied': null;
   'toast.telegramNotConfiguredOpenSettings': null;
   'toast.terminalOverlayNotAvailable': null;
@@ -1595,6 +1587,7 @@ export interface Texts {
   'workspace.pickLocation': null;
   'workspace.reconnect': { name: string | number };
   'workspace.removeWorkspace': null;
+  'workspace.removeWorkspaceQuestion': { name: string | number };
   'workspace.selectWorkspace': null;
   'workspace.selectWorkspaceDesc': null;
   'workspace.selectWorkspacePlaceholder': null;

@@ -23,15 +23,15 @@ export function registerAuthHandlers(server: RpcServer, { platform: { logger } }
   server.handle('auth:showLogoutConfirmation', (context) =>
     confirm(context, t('auth.logOut'), {
       title: t('auth.logOut'),
-      message: t('auth.logOutQuestion'),
+      message: t('dialog.logoutConfirmation'),
       detail: t('auth.logOutDetail'),
     }),
   );
   server.handle('auth:showDeleteSessionConfirmation', (context, name) =>
-    confirm(context, t('auth.delete'), {
+    confirm(context, t('common.delete'), {
       title: t('auth.deleteConversation'),
       message: t('auth.deleteConversationQuestion', { name }),
-      detail: t('auth.deleteConversationDetail'),
+      detail: t('dialog.reset.cannotUndo'),
     }),
   );
 

@@ -62,7 +62,7 @@ function DeleteSessions({ sessions, onClose }: { sessions: readonly SessionMeta[
         onClose();
       }}
     >
-      {t('auth.deleteConversationDetail')}
+      {t('dialog.reset.cannotUndo')}
     </ConfirmDialog>
   );
 }

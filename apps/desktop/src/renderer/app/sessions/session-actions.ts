@@ -64,13 +64,13 @@ export async function shareSession(sessionId: string): Promise<void> {
 }
 
 export async function updateShare(sessionId: string): Promise<void> {
-  const answer = await ask(sessionId, { type: 'updateShare' }, t('toast.failedToShare'));
-  if (answer) toast.success(t('toast.shareUpdated'));
+  const answer = await ask(sessionId, { type: 'updateShare' }, t('chat.failedToUpdateShare'));
+  if (answer) toast.success(t('chat.shareUpdated'));
 }
 
 export async function revokeShare(sessionId: string): Promise<void> {
-  const answer = await ask(sessionId, { type: 'revokeShare' }, t('toast.failedToStopSharing'));
-  if (answer) toast.success(t('toast.sharingStopped'));
+  const answer = await ask(sessionId, { type: 'revokeShare' }, t('chat.failedToStopSharing'));
+  if (answer) toast.success(t('chat.sharingStopped'));
 }
 
 export async function refreshTitle(sessionId: string): Promise<void> {

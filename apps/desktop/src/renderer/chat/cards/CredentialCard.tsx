@@ -38,16 +38,22 @@ function CredentialForm({ request, onResponse }: CredentialCardProps) {
       <form className="contents" onSubmit={submit}>
         {description && <p>{description}</p>}
         {fields.map(({ name, label, isSecret }, index) => {
-          const Field = isSecret ? SecretField : TextField;
-          return (
-            <Field
+          const field = {
+            label,
+            description: index === fields.length - 1 ? hint : undefined,
+            autoComplete: 'off',
+            value: values[name] ?? '',
+            onValueChange: (value: string) => setValues((known) => ({ ...known, [name]: value })),
+          };
+          return isSecret ? (
+            <SecretField
               key={name}
-              label={label}
-              description={index === fields.length - 1 ? hint : undefined}
-              autoComplete="off"
-              value={values[name] ?? ''}
-              onValueChange={(value) => setValues((known) => ({ ...known, [name]: value }))}
+              {...field}
+              showLabel={t('chat.credentials.showValue')}
+              hideLabel={t('chat.credentials.hideValue')}
             />
+          ) : (
+            <TextField key={name} {...field} />
           );
         })}
         <div className="actions">

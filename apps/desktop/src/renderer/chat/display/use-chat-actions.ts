@@ -47,7 +47,7 @@ export function useChatActions(sessionId: string): ChatActions {
           newPanel,
         });
       } catch (error) {
-        toast.failure(error);
+        toast.failure(error, t('toast.couldNotCreateBranch'));
       }
     };
 

@@ -2,10 +2,12 @@ import { JsonTree } from '../../markdown/blocks/JsonTree.tsx';
 import { Markdown } from '../../markdown/Markdown.tsx';
 import { PreviewOverlay } from '../../markdown/overlays/PreviewOverlay.tsx';
 import { CodeViewer } from '../../markdown/viewers/CodeViewer.tsx';
+import { CommandBox } from '../../markdown/viewers/CommandBox.tsx';
 import { ContentFrame } from '../../markdown/viewers/ContentFrame.tsx';
 import { DocumentOverlay } from '../../markdown/viewers/DocumentOverlay.tsx';
 import { FileOverlay } from '../../markdown/viewers/FileOverlay.tsx';
 import { TerminalOutputOverlay } from '../../markdown/viewers/TerminalOutputOverlay.tsx';
+import { useT } from '../../ui/i18n.ts';
 import { type ActivitySection, buildActivitySections } from './activity-sections.ts';
 import { FileChangesOverlay } from './FileChangesOverlay.tsx';
 import { getActivityLabel } from './tool-names.ts';
@@ -47,17 +49,20 @@ export function ToolActivityView({ activity, onClose }: ToolActivityViewProps) {
 }
 
 function Section({ section }: { section: ActivitySection }) {
-  const { label, commandPreview, data } = section;
+  const { labelKey, commandPreview, data } = section;
+  const t = useT();
   return (
-    <ContentFrame title={label}>
-      {commandPreview && <pre className="command-line">{commandPreview}</pre>}
-      {data.type === 'json' && <JsonTree value={data.data} openLevels={2} />}
-      {data.type === 'generic' && <CodeViewer code={data.content} language="plaintext" />}
-      {data.type === 'document' && (
-        <div className="p-4">
-          <Markdown>{data.content}</Markdown>
-        </div>
-      )}
-    </ContentFrame>
+    <>
+      {commandPreview && <CommandBox command={commandPreview} />}
+      <ContentFrame title={t(labelKey)}>
+        {data.type === 'json' && <JsonTree value={data.data} openLevels={2} />}
+        {data.type === 'generic' && <CodeViewer code={data.content} language="plaintext" />}
+        {data.type === 'document' && (
+          <div className="p-4">
+            <Markdown>{data.content}</Markdown>
+          </div>
+        )}
+      </ContentFrame>
+    </>
   );
 }

@@ -30,7 +30,7 @@ export type ActivitySectionData =
 
 export interface ActivitySection {
   id: 'input' | 'output';
-  label: 'Input' | 'Output';
+  labelKey: 'activity.inputParams' | 'activity.output';
   /** The call as one would type it. */
   commandPreview?: string | undefined;
   data: ActivitySectionData;
@@ -52,7 +52,7 @@ export function buildActivitySections(activity: TurnActivity | undefined): Activ
     inputText = toJson(toolInput);
     sections.push({
       id: 'input',
-      label: 'Input',
+      labelKey: 'activity.inputParams',
       commandPreview: buildCommandPreview(activity.toolName, toolInput),
       data:
         inputText === undefined
@@ -65,7 +65,7 @@ export function buildActivitySections(activity: TurnActivity | undefined): Activ
   const hasNothing =
     output.type === 'generic' && (!output.content.trim() || (!content && output.content === inputText));
   const data: ActivitySectionData = hasNothing ? { type: 'generic', content: NO_OUTPUT, title, error } : output;
-  return [...sections, { id: 'output', label: 'Output', data }];
+  return [...sections, { id: 'output', labelKey: 'activity.output', data }];
 }
 
 function toJson(value: unknown): string | undefined {

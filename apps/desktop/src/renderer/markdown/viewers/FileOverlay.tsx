@@ -3,6 +3,7 @@ import { useT } from '../../ui/i18n.ts';
 import { CopyButton } from '../overlays/CopyButton.tsx';
 import { PreviewOverlay } from '../overlays/PreviewOverlay.tsx';
 import { CodeViewer } from './CodeViewer.tsx';
+import { CommandBox } from './CommandBox.tsx';
 import { ContentFrame } from './ContentFrame.tsx';
 import type { ResultOverlayProps } from './types.ts';
 
@@ -43,12 +44,7 @@ export function FileOverlay(props: FileOverlayProps) {
       subtitle={hasRange ? `Lines ${startLine}–${startLine + numLines - 1} of ${totalLines}` : undefined}
       error={error === undefined ? undefined : { label: isWrite ? 'Write Failed' : 'Read Failed', message: error }}
     >
-      {command && (
-        <section className="command-box">
-          <h2>Command</h2>
-          <pre className="command-line">{command}</pre>
-        </section>
-      )}
+      {command && <CommandBox command={command} />}
       <ContentFrame title={t('overlay.code')} fitContent minWidth={850}>
         <CodeViewer code={content} filePath={filePath} language={language} startLine={startLine} theme={theme} />
       </ContentFrame>

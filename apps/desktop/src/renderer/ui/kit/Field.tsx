@@ -43,21 +43,28 @@ export function TextField(props: TextFieldProps) {
   );
 }
 
+export interface SecretFieldProps extends Omit<TextFieldProps, 'type' | 'action'> {
+  /** Names of the eye button. */
+  showLabel?: string | undefined;
+  hideLabel?: string | undefined;
+}
+
 /** Dots until the eye button shows the text. */
-export function SecretField(props: Omit<TextFieldProps, 'type' | 'action'>) {
+export function SecretField(props: SecretFieldProps) {
   const t = useT();
+  const { showLabel = t('common.show'), hideLabel = t('common.hide'), ...field } = props;
   const [isRevealed, setRevealed] = useState(false);
   return (
     <TextField
       autoComplete="off"
       spellCheck={false}
-      {...props}
+      {...field}
       type={isRevealed ? 'text' : 'password'}
       action={
         <IconButton
           isSmall
           tabIndex={-1}
-          label={t(isRevealed ? 'common.hide' : 'common.show')}
+          label={isRevealed ? hideLabel : showLabel}
           onClick={() => setRevealed(!isRevealed)}
         >
           {isRevealed ? <EyeOff /> : <Eye />}
