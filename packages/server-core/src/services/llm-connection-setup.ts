@@ -1,6 +1,7 @@
 import { getProviderDriver, providerOf } from '@orvik/shared/agent/backend/factory';
 import { appSettings } from '@orvik/shared/config/app-settings';
 import {
+  type CustomEndpoint,
   getDefaultModelForConnection,
   getDefaultModelsForConnection,
   getQuenlowAnthropicCompatProfile,
@@ -41,24 +42,24 @@ export function planConnectionSetup(setup: LlmConnectionSetup, stored: LlmConnec
   if (!stored && setup.models?.length) update.defaultModel ??= null;
   if (setup.modelSelectionMode !== undefined) update.modelSelectionMode = setup.modelSelectionMode;
   const endpoint = baseUrl ? setup.customEndpoint : undefined;
-  if (endpoint) Object.assign(update, applyEndpoint({ ...setup, baseUrl, customEndpoint: endpoint }, !stored));
+  if (endpoint) Object.assign(update, applyEndpoint(endpoint, { ...setup, baseUrl }, !stored));
   Object.assign(update, applyProfile(setup, baseUrl, !stored));
   if (setup.omniAuthProvider && !endpoint) Object.assign(update, applyProvider(setup, setup.omniAuthProvider, update));
   if (setup.bedrockAuthMethod) update.authType = setup.bedrockAuthMethod;
   Object.assign(update, applyIdentity(setup));
   if ((update.providerType ?? before.providerType) === 'omni') prefixModels(setup, before, update);
 
-  let connection = applyLlmConnectionUpdate(before, update);
+  const { providerType, omniAuthProvider, defaultModel } = applyLlmConnectionUpdate(before, update);
   const selectionMode = update.modelSelectionMode ?? stored?.modelSelectionMode;
-  if (connection.providerType === 'omni' && connection.omniAuthProvider && !selectionMode) {
+  if (providerType === 'omni' && omniAuthProvider && !selectionMode) {
     update.modelSelectionMode = setup.models?.length ? 'userDefined3Tier' : 'automaticallySyncedFromProvider';
   }
   if (update.models?.length) {
-    const check = validateModelList(update.models, connection.defaultModel);
+    const check = validateModelList(update.models, defaultModel);
     if (!check.valid) throw new Error(check.error);
     if (check.resolvedDefaultModel) update.defaultModel = check.resolvedDefaultModel;
   }
-  connection = applyLlmConnectionUpdate(before, update);
+  const connection = applyLlmConnectionUpdate(before, update);
   assertUsable(connection);
   return { connection, update };
 }
@@ -98,13 +99,12 @@ function applyAddress(
 
 /** An endpoint that the user describes. */
 function applyEndpoint(
-  setup: LlmConnectionSetup & Required<Pick<LlmConnectionSetup, 'customEndpoint'>>,
+  customEndpoint: CustomEndpoint,
+  { baseUrl, credential }: { baseUrl: string | undefined; credential?: string | undefined },
   isNew: boolean,
 ): LlmConnectionUpdate {
-  const { baseUrl, credential, customEndpoint } = setup;
-  if (!customEndpoint) return {};
   const { api } = customEndpoint;
-  const resolved = resolveCustomEndpointSetup({ baseUrl: baseUrl ?? undefined, credential, customEndpointApi: api });
+  const resolved = resolveCustomEndpointSetup({ baseUrl, credential, customEndpointApi: api });
   const isRouter = baseUrl?.toLowerCase().includes(appSettings.manifestRouterHost);
   const name = resolved.name ?? (isNew && isRouter ? 'Manifest' : undefined);
   return {
