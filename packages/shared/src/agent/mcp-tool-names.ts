@@ -23,6 +23,11 @@ export interface McpToolIdentity {
   actionName: string;
 }
 
+/** The name under which agents see a source's tool. */
+export function proxyToolName(sourceSlug: string, toolName: string): string {
+  return `mcp__${inToolName(sourceSlug)}__${inToolName(toolName)}`;
+}
+
 /**
  * Takes "mcp__<source>__<action>" apart; undefined for a name of another form. A slug may itself hold "__", so the
  * longest known one that fits is the source.
@@ -38,9 +43,9 @@ export function parseMcpToolName(toolName: string, knownSlugs: readonly string[]
   return end > 0 && actionName ? { sourceSlug: known || rest.slice(0, end), actionName } : undefined;
 }
 
-/** Tool names hold a source's slug with every other character replaced. */
-function inToolName(slug: string): string {
-  return slug.replace(/[^A-Za-z0-9_-]/g, '_');
+/** Every other character is replaced there. */
+function inToolName(text: string): string {
+  return text.replace(/[^A-Za-z0-9_-]/g, '_');
 }
 
 function nameWords(name: string): string[] {

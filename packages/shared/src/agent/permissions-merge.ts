@@ -4,7 +4,7 @@ import { CONFIG_DIR, joinQuenlowManagedPath } from '../config/paths.ts';
 import { FEATURE_FLAGS } from '../feature-flags.ts';
 import { debug } from '../utils/debug.ts';
 import { atomicWriteFileSync } from '../utils/files.ts';
-import { isPlainMcpVerb } from './mcp-tool-names.ts';
+import { isPlainMcpVerb, proxyToolName } from './mcp-tool-names.ts';
 import { MODE_SWITCH_SHORTCUT, PERMISSION_MODE_CONFIG } from './mode-types.ts';
 import {
   getDefaultPermissionsPath,
@@ -213,8 +213,7 @@ function addDefaultMcpPatterns(lists: RuleLists, patterns: readonly string[]): v
 
 /** A source's patterns are for its own tools only. */
 function addSourceMcpPatterns(lists: RuleLists, patterns: readonly string[], slug: string): void {
-  // Tool names hold a slug with its unusual characters replaced.
-  const prefix = `mcp__${slug.replace(/[^A-Za-z0-9_-]/g, '_')}__`;
+  const prefix = proxyToolName(slug, '');
   for (const pattern of patterns) {
     // Checked alone first: "a)|(b" would only compile in the group, and leave it.
     const scoped = compileRegex(pattern) ? `^${prefix}.*(?:${pattern})` : pattern;

@@ -6,8 +6,3 @@ export function getSourcePath(workspaceRootPath: string, sourceSlug: string): st
   assertSafeSlugSegment(sourceSlug);
   return joinQuenlowManagedPath(workspaceRootPath, 'sources', sourceSlug);
 }
-
-/** The name under which agents see a source's tool. */
-export function proxyToolName(sourceSlug: string, toolName: string): string {
-  return `mcp__${sourceSlug}__${toolName}`.replace(/[^A-Za-z0-9_-]/g, '_');
-}

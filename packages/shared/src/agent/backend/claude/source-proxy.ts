@@ -1,9 +1,9 @@
 import { createSdkMcpServer, type McpSdkServerConfigWithInstance, tool } from '@anthropic-ai/claude-agent-sdk';
 import { z } from 'zod';
 import type { McpClientPool, SourceTool } from '../../../ports/sources.ts';
-import { proxyToolName } from '../../../sources/paths.ts';
 import { isRecord } from '../../../utils/records.ts';
 import { isReservedSourceSlug } from '../../../utils/slug.ts';
+import { proxyToolName } from '../../mcp-tool-names.ts';
 
 type Shape = Record<string, z.ZodType>;
 
