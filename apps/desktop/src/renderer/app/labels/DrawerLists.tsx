@@ -33,7 +33,7 @@ export function DrawerMenuRow(props: DrawerMenuRowProps) {
       onClick={onTap}
     >
       <span className="inline-flex size-5 flex-none items-center justify-center">{icon}</span>
-      <span className="menu-item-text truncate">{label}</span>
+      <span className="menu-item-text">{label}</span>
       {trailing}
       {radioSelected && <Check className="tone-accent" />}
       {chevron && <ChevronRight className="icon-small tone-quiet" />}

@@ -265,7 +265,7 @@ function FilterMenuRow({ row, accessory }: { row: FilterRow; accessory?: ReactNo
   return (
     <>
       <FilterRowIcon row={row} />
-      <span className="menu-item-text truncate">
+      <span className="menu-item-text">
         {row.list === 'labels' && row.parentPath && <span className="text-tertiary">{row.parentPath}</span>}
         {row.name}
       </span>
@@ -365,7 +365,7 @@ function TouchFilterRow({ icon, label, mode, pinned, radioSelected, onTap, onMod
         onClick={onTap}
       >
         {icon}
-        <span className="menu-item-text truncate">{label}</span>
+        <span className="menu-item-text">{label}</span>
         {pinned && <Check />}
         {radioSelected && <Check className="tone-accent" />}
       </button>

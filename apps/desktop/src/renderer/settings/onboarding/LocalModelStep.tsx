@@ -25,7 +25,7 @@ export function LocalModelStep({ onSubmitLocalModel, onBack, status, errorMessag
     if (baseUrl.trim() && models.length > 0) onSubmitLocalModel({ baseUrl: baseUrl.trim(), models });
   };
   const label = (name: string) => (
-    <span className="flex justify-between">
+    <span className="flex items-baseline justify-between">
       {name}
       <span className="type-small text-tertiary">{t('onboarding.localModel.required')}</span>
     </span>

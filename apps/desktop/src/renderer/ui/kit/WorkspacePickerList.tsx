@@ -34,7 +34,7 @@ export function WorkspacePickerList(props: WorkspacePickerListProps) {
             onClick={() => onSelect(workspace.id)}
           >
             {icon ? <img className="size-4 rounded-full object-cover" src={icon} alt="" /> : <Building2 />}
-            <span className="menu-item-text truncate">{workspace.name}</span>
+            <span className="menu-item-text">{workspace.name}</span>
             <PlaceMark health={health} />
           </button>
         );
