@@ -250,8 +250,12 @@ it('asks in the page where the desktop has no dialogs', async () => {
   expect(await saved).toBe(join(start, 'page.pdf'));
 });
 
-it('takes the folder that was typed into its own dialog', async () => {
+it('takes the folder that was typed into its own dialog, of which the page hears nothing', async () => {
   const window = await open('');
+  await window.evaluate(`
+    heard = [];
+    for (const type of ['keydown', 'focusin']) document.addEventListener(type, () => heard.push(type));
+  `);
   const start = join(folder, 'typed');
   for (const name of ['a', 'ab']) mkdirSync(join(start, name), { recursive: true });
   const path = process.env.PATH;
@@ -263,6 +267,7 @@ it('takes the folder that was typed into its own dialog', async () => {
   const keys = ['shift+Tab', 'shift+Tab', 'shift+Tab', 'End', 'b', 'Tab', 'Tab', 'Tab', 'Return'];
   await display.press('Trial', ...keys);
   expect(await chosen).toEqual({ canceled: false, filePaths: [join(start, 'ab')] });
+  expect(await window.evaluate('heard')).toEqual([]);
 });
 
 /** Waits until the next dialog is open and drawn. */

@@ -99,8 +99,9 @@ function openDialog(dismissed) {
     event.preventDefault();
     close(dismissed);
   });
-  // The page's own shortcuts rest while the dialog is open.
-  for (const type of ['keydown', 'keyup', 'keypress']) host.addEventListener(type, (event) => event.stopPropagation());
+  // To the page, whose shortcuts rest meanwhile, a press in here would be one beside its own dialogs, which close on it.
+  const types = ['keydown', 'keyup', 'keypress', 'pointerdown', 'mousedown', 'click', 'focusin', 'focusout'];
+  for (const type of types) host.addEventListener(type, (event) => event.stopPropagation());
   // Its content follows in the same task, so the default button is there when it opens.
   queueMicrotask(() => {
     document.documentElement.append(host);

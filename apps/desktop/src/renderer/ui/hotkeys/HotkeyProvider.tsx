@@ -12,7 +12,8 @@ export function HotkeyProvider({ children }: { children: ReactNode }) {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       // These keys belong to the input method.
-      if (event.isComposing || !registry.dispatch(event, readContext(event.target))) return;
+      if (event.isComposing || isBesidePage(event.target) || !registry.dispatch(event, readContext(event.target)))
+        return;
       event.preventDefault();
       event.stopPropagation();
     };
@@ -40,6 +41,11 @@ export function useActionHandler(
   const run = useEffectEvent(handler);
   const enabled = useEffectEvent(() => options.enabled?.() ?? true);
   useEffect(() => registry.register({ actionId, handler: run, enabled }), [registry, actionId]);
+}
+
+/** A dialog that the shell has put beside the page's content keeps its keys, Escape above all. */
+function isBesidePage(target: EventTarget | null): boolean {
+  return target instanceof Element && target !== document.documentElement && !document.body.contains(target);
 }
 
 function readContext(target: EventTarget | null): HotkeyContext {
