@@ -26,6 +26,8 @@ export interface PickerGroup {
 }
 
 export interface PickerListProps {
+  /** Names the list and its search field. */
+  'aria-label'?: string | undefined;
   groups: readonly PickerGroup[];
   /** These have a check mark. */
   selectedIds?: readonly string[] | undefined;
@@ -44,9 +46,11 @@ export interface PickerListProps {
 export function PickerList(props: PickerListProps) {
   const { groups, selectedIds = [], onSelect, onHover, searchPlaceholder, isSearchHidden, emptyText, footer } = props;
   const t = useT();
+  const label = props['aria-label'] ?? searchPlaceholder ?? t('common.search');
   return (
     <Command
       loop
+      label={label}
       defaultValue={selectedIds[0] ?? ''}
       {...(onHover && { onValueChange: onHover })}
       filter={(_id, search, keywords = []) => defaultFilter(keywords.join(' '), search)}
@@ -56,7 +60,7 @@ export function PickerList(props: PickerListProps) {
         placeholder={searchPlaceholder ?? t('common.search')}
       />
       {!isSearchHidden && <div className="menu-rule" />}
-      <Command.List className="menu-list">
+      <Command.List className="menu-list" label={label}>
         {emptyText && <Command.Empty className="menu-empty">{emptyText}</Command.Empty>}
         {groups.map(({ heading, items }, index) => (
           <Command.Group key={heading ?? index} heading={heading && <span className="menu-heading">{heading}</span>}>

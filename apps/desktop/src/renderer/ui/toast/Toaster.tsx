@@ -33,6 +33,7 @@ export function Toaster(props: ComponentProps<typeof Sonner>) {
       visibleToasts={3}
       duration={5000}
       closeButton
+      containerAriaLabel={t('settings.app.notifications')}
       icons={ICONS}
       toastOptions={{
         unstyled: true,
