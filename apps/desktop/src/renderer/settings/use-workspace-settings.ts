@@ -18,14 +18,20 @@ export function useWorkspaceSettings(
   useEffect(() => {
     if (!workspaceId) return;
     let isCurrent = true;
-    bridge()
-      .getWorkspaceSettings(workspaceId)
-      .then(
-        (loaded) => isCurrent && setSettings(loaded),
-        (error) => console.error('[Settings] Failed to load the settings of a workspace:', error),
-      );
+    const load = async () => {
+      try {
+        const loaded = await bridge().getWorkspaceSettings(workspaceId);
+        if (isCurrent) setSettings(loaded);
+      } catch (error) {
+        console.error('[Settings] Failed to load the settings of a workspace:', error);
+      }
+    };
+    void load();
+    // Its server may have been out of reach.
+    const stop = bridge().onReconnected((isStale) => isStale && void load());
     return () => {
       isCurrent = false;
+      stop();
     };
   }, [workspaceId]);
 
