@@ -216,10 +216,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     switch (event.type) {
       case 'message_start':
         return parentToolUseId || !event.message.id ? [] : this.#startMessage(event.message.id);
-      case 'message_delta': {
-        if (!parentToolUseId) this.#turn.streamedMessageId = undefined;
-        return parentToolUseId ? [] : this.#completeText(event.delta.stop_reason === 'tool_use');
-      }
+      case 'message_delta':
+        if (parentToolUseId) return [];
+        this.#turn.streamedMessageId = undefined;
+        return this.#completeText(event.delta.stop_reason === 'tool_use');
       case 'content_block_delta':
         if (event.delta.type !== 'text_delta') return [];
         if (!parentToolUseId) this.#turn.streamedMessageId = this.currentTurnId ?? undefined;
@@ -313,12 +313,14 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     // A turn that was interrupted ends in an error of which only the executable's makers have any use.
     const wasInterrupted =
       message.terminal_reason === 'aborted_streaming' || message.terminal_reason === 'aborted_tools';
-    const { failure } = this.#turn;
-    if (!wasInterrupted) events.push(...this.#failBrokenCalls());
-    if (failure && !wasInterrupted) events.push(...this.#completeText(), failure);
-    if (message.subtype !== 'success' && !wasInterrupted) {
-      const text = errors?.join(', ') ?? 'Query failed';
-      events.push(buildWindowsSkillsDirError(text) ?? { type: 'error', message: text });
+    if (!wasInterrupted) {
+      const { failure } = this.#turn;
+      events.push(...this.#failBrokenCalls());
+      if (failure) events.push(...this.#completeText(), failure);
+      if (message.subtype !== 'success') {
+        const text = errors?.join(', ') ?? 'Query failed';
+        events.push(buildWindowsSkillsDirError(text) ?? { type: 'error', message: text });
+      }
     }
     events.push({ type: 'complete', usage: this.#turnUsage(message) });
     return events;
