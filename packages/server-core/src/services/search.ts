@@ -91,10 +91,10 @@ function searchArguments(query: string, sessionsFolder: string): string[] {
     .replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
   const type = '"type":"(user|assistant)"';
   const content = `"content":"([^"\\\\]|\\\\.)*${literal}`;
+  const options = ['--no-config', '--json', '--ignore-case', '--max-count', String(MAX_LINES_PER_SESSION)];
   // A workspace may be a repository that ignores its sessions.
-  const everywhere = ['--no-config', '--no-ignore'];
-  const options = [...everywhere, '--json', '--ignore-case', '--max-count', String(MAX_LINES_PER_SESSION)];
-  return [...options, '--glob', '**/session.jsonl', '-e', `${content}.*${type}|${type}.*${content}`, sessionsFolder];
+  const files = ['--no-ignore', '--glob', '**/session.jsonl'];
+  return [...options, ...files, '-e', `${content}.*${type}|${type}.*${content}`, sessionsFolder];
 }
 
 function collect(found: Map<string, SessionSearchResult>, line: string, query: string): void {
