@@ -1,6 +1,5 @@
-import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, dirname, isAbsolute, join } from 'node:path';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname, isAbsolute } from 'node:path';
 import type { ShellFolders } from '@orvik/desktop-shell/shell-host';
 import {
   isQuenlowSafeDev,
@@ -8,6 +7,7 @@ import {
   scrubQuenlowProductionEnvironment,
   validateQuenlowIsolationEnvironment,
 } from '@orvik/shared/config/paths';
+import { atomicWriteFileSync } from '@orvik/shared/utils/files';
 
 type Environment = Record<string, string | undefined>;
 
@@ -76,12 +76,5 @@ export function writeQuenlowDevReadyFile(record: DevReadyRecord, env: Environmen
   if (!path) return;
   if (!isAbsolute(path)) throw new Error('QUENLOW_DEV_READY_FILE must be an absolute path');
   mkdirSync(dirname(path), { recursive: true });
-  const temporary = join(dirname(path), `.${basename(path)}.${process.pid}.${randomUUID()}.tmp`);
-  try {
-    writeFileSync(temporary, `${JSON.stringify(record)}\n`, { flag: 'wx' });
-    renameSync(temporary, path);
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
-  }
+  atomicWriteFileSync(path, `${JSON.stringify(record)}\n`);
 }
