@@ -81,7 +81,9 @@ function createServerHandlers(
   sessionManager: SessionManager,
 ): HostHandlers {
   return {
-    'workspace:remove': (workspaceId) => removeWorkspace(workspaceId),
+    // Not from under a window that shows it.
+    'workspace:remove': async (workspaceId) =>
+      windows.getAllWindowsForWorkspace(workspaceId).length === 0 && removeWorkspace(workspaceId),
     'server:invokeOnServer': (url, token, channel, ...args) =>
       withRemoteServer({ url, token }, (client) => client.invoke<string>(channel, ...args)),
     'session:transferToWorkspace': (sessionId, targetWorkspace, sessionIndex = 0, sessionCount = 1) =>

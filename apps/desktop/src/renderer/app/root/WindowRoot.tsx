@@ -9,6 +9,7 @@ import { UiProviders } from '../../ui/UiProviders.tsx';
 import { AppShellContext } from '../session/shell-context.ts';
 import { useTransportConnectionState } from '../transport/connection-state.ts';
 import { TransportConnectionBanner } from '../transport/TransportConnectionBanner.tsx';
+import { ChangeServer } from '../workspaces/ChangeServer.tsx';
 import { CrashBoundary } from './CrashBoundary.tsx';
 import { FilePreviewOverlay } from './FilePreviewOverlay.tsx';
 import type { FilePreviewState } from './file-preview.ts';
@@ -48,7 +49,7 @@ export function WindowRoot({ renderSetup, children }: WindowRootProps) {
       <UiProviders {...theme}>
         <PlatformActionsContext value={PLATFORM_ACTIONS}>
           <div className="flex h-full flex-col">
-            <ConnectionStrip />
+            <ConnectionStrip workspaceId={workspaceId} />
             <div className="min-h-0 flex-1">
               {/* Another workspace is another window in the same frame. */}
               <WorkspaceRoot key={workspaceId} workspaceId={workspaceId} onWorkspaceChange={setWorkspaceId}>
@@ -79,10 +80,14 @@ function SetupGate({ renderSetup, children }: Required<WindowRootProps>) {
   return needsSetup ? renderSetup?.(() => setNeedsSetup(false)) : children;
 }
 
-function ConnectionStrip() {
+function ConnectionStrip({ workspaceId }: { workspaceId: string | null }) {
   const state = useTransportConnectionState();
   if (!state || state.status === 'connected' || state.status === 'idle') return null;
-  return <TransportConnectionBanner state={state} onRetry={() => void bridge().reconnectTransport()} />;
+  return (
+    <TransportConnectionBanner state={state} onRetry={() => void bridge().reconnectTransport()}>
+      <ChangeServer workspaceId={workspaceId} />
+    </TransportConnectionBanner>
+  );
 }
 
 interface WorkspaceRootProps {

@@ -6,6 +6,7 @@ import { Menu, MenuCheckItem, MenuItem, MenuSeparator } from '../../ui/kit/Menu.
 import { toast } from '../../ui/toast/toast.ts';
 import { useAppShell } from '../session/shell-context.ts';
 import { isAddingWorkspaceAtom } from '../workspaces/AddWorkspaceWizard.tsx';
+import { useWorkspaceRemoval } from '../workspaces/use-workspace-removal.tsx';
 
 /** The name of the window's workspace, which opens the list of all others. */
 export function WorkspaceSwitcher() {
@@ -15,6 +16,7 @@ export function WorkspaceSwitcher() {
   const icons = useWorkspaceIcons(workspaces);
   const setAdding = useSetAtom(isAddingWorkspaceAtom);
   const active = workspaces.find(({ id }) => id === shell?.activeWorkspaceId);
+  const removal = useWorkspaceRemoval();
   const select = async (id: string) => {
     try {
       await shell?.onSelectWorkspace(id);
@@ -23,32 +25,35 @@ export function WorkspaceSwitcher() {
     }
   };
   return (
-    <Menu
-      className="max-w-72"
-      trigger={
-        <button type="button" className="workspace" title={active?.name}>
-          <span className="truncate">{active?.name ?? t('workspace.selectWorkspace')}</span>
-          <ChevronsUpDown className="icon-tiny tone-quiet flex-none" />
-        </button>
-      }
-    >
-      {workspaces.map(({ id, name }) => {
-        const icon = icons.get(id);
-        return (
-          <MenuCheckItem
-            key={id}
-            icon={icon ? <img className="size-4 rounded-full object-cover" src={icon} alt="" /> : <Building2 />}
-            checked={id === active?.id}
-            onCheckedChange={() => id !== active?.id && void select(id)}
-          >
-            <span className="block truncate">{name}</span>
-          </MenuCheckItem>
-        );
-      })}
-      <MenuSeparator />
-      <MenuItem icon={<Plus />} onSelect={() => setAdding(true)}>
-        {t('workspace.addWorkspace')}
-      </MenuItem>
-    </Menu>
+    <>
+      <Menu
+        trigger={
+          <button type="button" className="workspace" title={active?.name}>
+            <span className="truncate">{active?.name ?? t('workspace.selectWorkspace')}</span>
+            <ChevronsUpDown className="icon-tiny tone-quiet flex-none" />
+          </button>
+        }
+      >
+        {workspaces.map(({ id, name }) => {
+          const icon = icons.get(id);
+          return (
+            <MenuCheckItem
+              key={id}
+              icon={icon ? <img className="size-4 rounded-full object-cover" src={icon} alt="" /> : <Building2 />}
+              checked={id === active?.id}
+              onCheckedChange={() => id !== active?.id && void select(id)}
+            >
+              {name}
+            </MenuCheckItem>
+          );
+        })}
+        <MenuSeparator />
+        <MenuItem icon={<Plus />} onSelect={() => setAdding(true)}>
+          {t('workspace.addWorkspace')}
+        </MenuItem>
+        {removal.menu}
+      </Menu>
+      {removal.dialog}
+    </>
   );
 }

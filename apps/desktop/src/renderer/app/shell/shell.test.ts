@@ -1,4 +1,5 @@
 import { registerCoreRpcHandlers } from '@orvik/server-core/handlers/register';
+import { removeWorkspace } from '@orvik/shared/config/storage';
 import type { UpdateInfo } from '@orvik/shared/protocol/areas/desktop';
 import { openTestWindow, type TestWindow } from '@orvik/testkit/window';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -17,7 +18,10 @@ const dismissed = ['1.1.0'];
 
 beforeAll(async () => {
   window = await openTestWindow({
-    host: { '__dialog:showOpenDialog': () => ({ canceled: false, filePaths: ['/tmp/orvik-test/stock import'] }) },
+    host: {
+      '__dialog:showOpenDialog': () => ({ canceled: false, filePaths: ['/tmp/orvik-test/stock import'] }),
+      'workspace:remove': removeWorkspace,
+    },
     server: {
       script: { miniAnswers: ['First', 'Second'] },
       bootstrap: {
@@ -28,6 +32,7 @@ beforeAll(async () => {
             (_context: unknown, ...args: unknown[]): void => {
               calls.push([name, ...args]);
             };
+          server.handle('remote:testConnection', () => ({ ok: true }));
           server.handle('window:cancelClose', note('stay'));
           server.handle('window:confirmClose', note('close'));
           server.handle('window:getFocusState', () => false);
@@ -200,4 +205,27 @@ test('a folder becomes a workspace, and the window changes to it', async () => {
   await page.getByRole('menuitemcheckbox', { name: 'Test' }).click();
   await button('First').waitFor();
   expect(window.errors).toEqual([]);
+});
+
+test('a workspace gets the new token of its server, and another leaves the list', async () => {
+  const { page, server } = window;
+  const { port, token } = server.server;
+  const remoteServer = { url: `ws://127.0.0.1:${port}`, token: 'an older one', remoteWorkspaceId: server.workspace.id };
+  await server.client.invoke('workspaces:create', '/tmp/orvik-test/far', 'Far', remoteServer);
+  await page.reload();
+  await button('Test').click();
+  await page.getByRole('menuitemcheckbox', { name: 'Far' }).click();
+  await button('Change...').click();
+  await page.getByRole('textbox', { name: 'Server authentication token' }).fill(token);
+  await page.keyboard.press('Enter');
+  await page.getByText('Workspace reconnected').waitFor();
+  await button('First').waitFor();
+
+  await button('Far').click();
+  await item('Remove Workspace').click();
+  await item('Stockroom').click();
+  await button('Remove').click();
+  await page.getByText('Removed workspace "Stockroom"').waitFor();
+  await button('Far').click();
+  expect(await page.getByRole('menuitemcheckbox').allTextContents()).toEqual(['Test', 'Far']);
 });

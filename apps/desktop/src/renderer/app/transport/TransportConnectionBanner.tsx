@@ -1,6 +1,7 @@
 import type { TransportConnectionState } from '@orvik/shared/protocol/rpc';
 import { cx } from 'class-variance-authority';
 import { LoaderCircle, TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { useT } from '../../ui/i18n.ts';
 import { Button } from '../../ui/kit/Button.tsx';
 import { describeConnection } from './banner-model.ts';
@@ -11,9 +12,12 @@ const TINTS = { error: 'bg-destructive-tint', warning: 'bg-info-tint', info: 'bg
 export function TransportConnectionBanner({
   state,
   onRetry,
+  children,
 }: {
   state: TransportConnectionState;
   onRetry: () => void;
+  /** Further ways out, beside the button that tries again. */
+  children?: ReactNode;
 }) {
   const t = useT();
   const { title, description, showRetry, tone } = describeConnection(state, t);
@@ -33,6 +37,7 @@ export function TransportConnectionBanner({
           {description}
         </div>
       </div>
+      {showRetry && children}
       {showRetry && <Button onClick={onRetry}>{t('common.retry')}</Button>}
     </div>
   );

@@ -1,3 +1,4 @@
+import type { RemoteConnectionTest } from '@orvik/shared/protocol/areas/desktop';
 import type { WorkspaceInfo } from '@orvik/shared/protocol/areas/workspaces';
 import { messageOf } from '@orvik/shared/utils/errors';
 import { ArrowLeft, Cloud, FolderOpen, Sparkles } from 'lucide-react';
@@ -46,6 +47,8 @@ export function ChoiceStep({ onCreateNew, onOpenFolder, onConnectRemote }: Choic
 interface FormStepProps {
   isCreating: boolean;
   onBack: () => void;
+  /** "Back" unless given. */
+  backLabel?: string | undefined;
 }
 
 /** The common frame of the screens after the first. */
@@ -58,7 +61,7 @@ function FormStep(
     children: ReactNode;
   },
 ) {
-  const { isCreating, onBack, action, busyAction, disabled, onSubmit, children } = props;
+  const { isCreating, onBack, backLabel, action, busyAction, disabled, onSubmit, children } = props;
   const t = useT();
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -69,8 +72,8 @@ function FormStep(
       {children}
       <footer className="flex items-center gap-2">
         <Button variant="ghost" className="-ml-2" disabled={isCreating} onClick={onBack}>
-          <ArrowLeft className="icon-small" />
-          {t('common.back')}
+          {!backLabel && <ArrowLeft className="icon-small" />}
+          {backLabel ?? t('common.back')}
         </Button>
         <span className="fill" />
         <Button variant="primary" type="submit" disabled={disabled} isLoading={isCreating}>
@@ -190,9 +193,70 @@ export function CreateStep({ onCreate, ...step }: CreateStepProps) {
   );
 }
 
-export interface RemoteChoice {
+export interface ServerAddress {
   url: string;
   token: string;
+}
+
+interface ServerStepProps extends Omit<FormStepProps, 'isCreating'> {
+  address: ServerAddress;
+  onConnected: (address: ServerAddress, answer: RemoteConnectionTest) => void | Promise<void>;
+}
+
+/** Asks where a server is, and tries it. */
+export function ServerStep({ address, onConnected, ...step }: ServerStepProps) {
+  const t = useT();
+  const [url, setUrl] = useState(address.url);
+  const [token, setToken] = useState(address.token);
+  const [isConnecting, setConnecting] = useState(false);
+  const [error, setError] = useState<string>();
+  const connect = async () => {
+    setConnecting(true);
+    setError(undefined);
+    try {
+      const wanted = { url: url.trim(), token: token.trim() };
+      const answer = await bridge().testRemoteConnection(wanted.url, wanted.token);
+      if (!answer.ok) return setError(answer.error ?? t('common.failed'));
+      await onConnected(wanted, answer);
+    } catch (failure) {
+      setError(messageOf(failure));
+    } finally {
+      setConnecting(false);
+    }
+  };
+  return (
+    <FormStep
+      {...step}
+      isCreating={isConnecting}
+      action={t('common.connect')}
+      busyAction={t('common.connecting')}
+      disabled={url.trim() === '' || token.trim() === ''}
+      onSubmit={() => void connect()}
+    >
+      <TextField
+        autoFocus
+        label={t('common.url')}
+        placeholder="wss://"
+        value={url}
+        disabled={isConnecting}
+        onValueChange={setUrl}
+      />
+      <SecretField
+        label={t('workspace.serverAuthToken')}
+        value={token}
+        disabled={isConnecting}
+        onValueChange={setToken}
+      />
+      {error && (
+        <p className="wrap-anywhere text-destructive" role="alert">
+          {error}
+        </p>
+      )}
+    </FormStep>
+  );
+}
+
+export interface RemoteChoice extends ServerAddress {
   /** Absent: a new workspace with the name. */
   remoteWorkspaceId?: string | undefined;
   name: string;
@@ -207,61 +271,28 @@ type RemoteWorkspaceId = string | null;
 
 export function ConnectRemoteStep({ onCreate, ...step }: ConnectRemoteStepProps) {
   const t = useT();
-  const [url, setUrl] = useState('');
-  const [token, setToken] = useState('');
+  const [address, setAddress] = useState<ServerAddress>({ url: '', token: '' });
   const [name, setName] = useState('');
-  const [isConnecting, setConnecting] = useState(false);
-  const [error, setError] = useState<string>();
   const [server, setServer] = useState<{ workspaces: readonly WorkspaceInfo[]; isOlder: boolean } | null>(null);
   const [chosenId, setChosenId] = useState<RemoteWorkspaceId>(null);
 
-  const connect = async () => {
-    setConnecting(true);
-    setError(undefined);
-    try {
-      const answer = await bridge().testRemoteConnection(url.trim(), token);
-      if (!answer.ok) return setError(answer.error ?? t('common.failed'));
-      const workspaces = answer.remoteWorkspaces ?? [];
-      setServer({ workspaces, isOlder: !answer.serverVersion });
-      setChosenId(workspaces[0]?.id ?? null);
-    } catch (failure) {
-      setError(messageOf(failure));
-    } finally {
-      setConnecting(false);
-    }
-  };
   if (!server) {
     return (
-      <FormStep
-        {...step}
-        isCreating={isConnecting}
-        action={t('common.connect')}
-        busyAction={t('common.connecting')}
-        disabled={url.trim() === '' || token === ''}
-        onSubmit={() => void connect()}
-      >
-        <TextField
-          autoFocus
-          label={t('common.url')}
-          placeholder="wss://"
-          value={url}
-          disabled={isConnecting}
-          error={error}
-          onValueChange={setUrl}
-        />
-        <SecretField
-          label={t('workspace.serverAuthToken')}
-          value={token}
-          disabled={isConnecting}
-          onValueChange={setToken}
-        />
-      </FormStep>
+      <ServerStep
+        onBack={step.onBack}
+        address={address}
+        onConnected={(reached, { remoteWorkspaces = [], serverVersion }) => {
+          setAddress(reached);
+          setServer({ workspaces: remoteWorkspaces, isOlder: !serverVersion });
+          setChosenId(remoteWorkspaces[0]?.id ?? null);
+        }}
+      />
     );
   }
   const chosen = server.workspaces.find(({ id }) => id === chosenId);
   const submit = () => {
     const wanted = chosen ? { remoteWorkspaceId: chosen.id, name: chosen.name } : { name: name.trim() };
-    onCreate({ url: url.trim(), token, ...wanted });
+    onCreate({ ...address, ...wanted });
   };
   return (
     <FormStep
@@ -300,6 +331,7 @@ export function ConnectRemoteStep({ onCreate, ...step }: ConnectRemoteStepProps)
       </fieldset>
       {!chosen && (
         <TextField
+          autoFocus={server.workspaces.length === 0}
           label={t('workspace.newWorkspaceName')}
           placeholder={t('workspace.myRemoteWorkspace')}
           value={name}
