@@ -57,6 +57,8 @@ export interface ManagedSession extends PersistentState {
   stopEpoch?: number | undefined;
   /** The last answer was cut short; the next turn tells the model. */
   wasInterrupted?: boolean | undefined;
+  /** Messages whose turn was stopped before the agent was asked: the next one takes them along. */
+  unheard?: Pick<QueuedMessage, 'message' | 'attachments'>[] | undefined;
   /** The running turn was started by a message that people see. */
   turnFromUser?: boolean | undefined;
   turnStartFinalMessageId?: string | undefined;

@@ -9,7 +9,7 @@ import { type PerfSpan, perf } from '@orvik/shared/utils/perf';
 import { getOrCreateAgent } from './agent-creation.ts';
 import { appendMessage } from './append-message.ts';
 import type { SessionCore, TurnEndReason } from './core.ts';
-import { findLastAnswer, type ManagedSession } from './managed-session.ts';
+import { findLastAnswer, type ManagedSession, type QueuedMessage } from './managed-session.ts';
 import { processEvent } from './process-event.ts';
 import { resolveSessionRuntime } from './runtime-config.ts';
 import type { SendMessageExtra } from './send.ts';
@@ -143,6 +143,9 @@ function mayStart(core: SessionCore, turn: Turn): boolean {
   if (!obstacle) return true;
   core.log.info(`Turn for session ${session.id} not started: ${obstacle} before it began`);
   if (obstacle === 'shut down') queueForNextStart(core, session);
+  if (obstacle === 'stopped') {
+    session.unheard = [...(session.unheard ?? []), { message: turn.message, attachments: turn.extra.attachments }];
+  }
   if (obstacle === 'stopped' || obstacle === 'shut down') endTurn(core, turn, 'interrupted');
   return false;
 }
@@ -172,10 +175,11 @@ async function chat(core: SessionCore, turn: Turn, { agent, decisions }: ReadyTu
   session.isChatting = true;
   try {
     core.ports.interceptor.toolMetadataStore.setSessionDir(getSessionPath(session.workspace.rootPath, session.id));
-    const attachments = selectAttachments(core, turn);
+    const { message, attachments } = withUnheard(turn);
     const options = buildChatOptions(turn, decisions);
     span.mark('chat.starting');
-    const hasCompleted = await listen(core, turn, agent, agent.chat(turn.message, attachments, options));
+    const events = agent.chat(message, selectAttachments(core, session, attachments), options);
+    const hasCompleted = await listen(core, turn, agent, events);
     finishChat(core, turn, span, hasCompleted);
   } catch (error) {
     failChat(core, turn, span, error);
@@ -265,10 +269,28 @@ function buildChatOptions({ session, message }: Turn, decisions: TurnDecisions):
   return thinkingOverride || turnContext ? { thinkingOverride, turnContext } : undefined;
 }
 
-function selectAttachments(core: SessionCore, { session, extra }: Turn): FileAttachment[] | undefined {
-  if (!extra.attachments?.length) return extra.attachments;
+/** What the agent is asked. A command stands alone. */
+function withUnheard({ session, message, extra }: Turn): Pick<QueuedMessage, 'message' | 'attachments'> {
+  const { unheard } = session;
+  if (!unheard || isCompactionCommand(message)) return { message, attachments: extra.attachments };
+  session.unheard = undefined;
+  const asked = {
+    message: [...unheard.map((earlier) => earlier.message), message].join('\n\n'),
+    attachments: [...unheard, extra].flatMap(({ attachments = [] }) => attachments),
+  };
+  // A new sign-in repeats the turn with all of it.
+  if (session.lastSent) Object.assign(session.lastSent, asked);
+  return asked;
+}
+
+function selectAttachments(
+  core: SessionCore,
+  session: ManagedSession,
+  all: FileAttachment[] | undefined,
+): FileAttachment[] | undefined {
+  if (!all?.length) return all;
   const { connection, resolvedModel } = resolveSessionRuntime(session);
-  const { attachments, omittedImages } = filterAttachmentsForModelInput(extra.attachments, connection, resolvedModel);
+  const { attachments, omittedImages } = filterAttachmentsForModelInput(all, connection, resolvedModel);
   if (omittedImages.length > 0) {
     const message = `Image attachment${omittedImages.length > 1 ? 's' : ''} not sent because image input is disabled for ${resolvedModel}.`;
     core.log.info(message);

@@ -185,6 +185,10 @@ test('a stop before the agent is asked ends the turn and leaves the agent alone'
   expect(completions[1]?.reason).toBe('interrupted');
   expect(asked()).toEqual(['first']);
   expect(agent?.callsOf('forceAbort')).toEqual([]);
+  // The user's next words may refer to it.
+  await send('third');
+  await until(() => completions.length > 2);
+  expect(asked()).toEqual(['first', 'second\n\nthird']);
 });
 
 describe('the queue', () => {

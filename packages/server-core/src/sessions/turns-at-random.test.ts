@@ -43,7 +43,7 @@ test.concurrent.each(
   let sessionsAtWork = 0;
   let turnsAtWork = 0;
   const overlaps: string[] = [];
-  /** Texts that reached a model whose sign-in held. */
+  /** Texts that reached a model whose sign-in held. One turn may bring those of stopped ones before it. */
   const answered: string[] = [];
 
   const sessions = await createTestSessions({
@@ -71,7 +71,7 @@ test.concurrent.each(
       const turn = randomTurn();
       script.turns = [turn];
       script.onAbort = pick('end', 'throw');
-      if (!turn.includes(EXPIRED) || session.authRetryAttempted) answered.push(message);
+      if (!turn.includes(EXPIRED) || session.authRetryAttempted) answered.push(...message.split('\n\n'));
       try {
         yield* chat(message, attachments, options);
       } finally {
@@ -84,11 +84,11 @@ test.concurrent.each(
   onSessionComplete(core, ({ reason }) => completions.push(reason));
 
   const accepted: string[] = [];
-  const stopped = new Set<string | undefined>();
+  const stopped = new Set<string>();
   const sends: Promise<void>[] = [];
   for (let step = 0; step < 120; step++) {
     if (random() < 0.15) {
-      if (session.isProcessing) stopped.add(session.lastSent?.message);
+      if (session.isProcessing) for (const text of session.lastSent?.message.split('\n\n') ?? []) stopped.add(text);
       await cancelProcessing(core, session.id, pick(true, false));
     } else {
       const text = `m${step}`;

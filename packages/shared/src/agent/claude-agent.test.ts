@@ -329,6 +329,17 @@ describe.concurrent('with the real executable', () => {
     expect(textsOf(await session.send('Again'))).toEqual(['Fresh.']);
   });
 
+  test('what was stopped before the process had it is told with the next message', async ({ expect }) => {
+    const session = await startSession([say('Three.'), say('Three.'), say('Three.')]);
+    for (const text of ['number one', 'number two']) {
+      const turn = session.send(text);
+      await expect.poll(() => session.agent.stopTurn(), { interval: 1 }).toBe(true);
+      await turn;
+    }
+    expect(textsOf(await session.send('number three'))).toEqual(['Three.']);
+    expect(lastRequest(session)).toMatch(/number one.*number two.*number three/);
+  });
+
   test('a turn that nobody reads any more ends, and the next one is clean', async ({ expect }) => {
     const session = await startSession([{ reply: [{ text: ['a', 'b', 'c'], delayMs: 100 }] }, say('Fresh.')]);
     for await (const event of session.agent.chat('Count')) if (event.type === 'text_delta') break;

@@ -103,6 +103,7 @@ export class ClaudeAgent extends BaseAgent {
       toldPreferencesChanged: false,
       turn: null,
       live: null,
+      unheard: [],
       backgroundSink: undefined,
     };
     return state;

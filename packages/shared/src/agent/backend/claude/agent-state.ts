@@ -12,6 +12,7 @@ import type { AbortReason, AgentCallbacks, BackendConfig, PendingSourceActivatio
 import type { ClaudeEventAdapter } from './event-adapter.ts';
 import type { PushableStream } from './pushable-stream.ts';
 import type { PendingSteers } from './steering.ts';
+import type { ContentBlock } from './user-message.ts';
 
 /** What the modules of this folder use of the agent whose state they keep. */
 export interface ClaudeHost {
@@ -60,6 +61,11 @@ export interface ClaudeState {
 
   turn: RunningTurn | null;
   live: LiveQuery | null;
+  /**
+   * What the next message takes along: prompts that the process gave itself between turns, and messages whose turn was
+   * stopped before the process had them.
+   */
+  unheard: ContentBlock[];
   /** Takes what happens between turns. */
   backgroundSink: ((event: AgentEvent) => void) | undefined;
 }
@@ -81,6 +87,9 @@ export interface PinnedPromptInputs {
 export interface RunningTurn {
   /** Ended from outside: whatever the agent's process still says is not the turn's. */
   aborted: boolean;
+  readonly whenAborted: PromiseWithResolvers<void>;
+  /** The user's message, until the process has it. */
+  message: SDKUserMessage | null;
   /** Also set when the process was only asked to end the turn early. */
   abortReason: AbortReason | null;
   /** Ends the process that serves the turn. */
@@ -111,12 +120,18 @@ export interface LiveQuery {
   thinkingKey: string | null;
   model: string;
   sourceTools: string;
-  /** Takes the messages of the running turn. */
+  /** What the process works on. Stopped or not, it ends before the next message is handed over. */
+  turn: LiveTurn | null;
+}
+
+export interface LiveTurn {
+  /** Null once the turn was stopped: what still comes belongs to no turn. */
   channel: PushableStream<SDKMessage> | null;
-  /** Runs while a stopped turn still owes its last message; what comes until then belongs to no turn. */
-  stopped: NodeJS.Timeout | null;
-  /** Prompts that the process gave itself between turns; the next turn's message takes them along. */
-  heldPrompts: string[];
+  /** Settles when the message is in the process's conversation; one that is interrupted before is lost. */
+  readonly taken: PromiseWithResolvers<void>;
+  readonly ended: PromiseWithResolvers<void>;
+  /** Ends the process if the stopped turn doesn't end. */
+  fallback: NodeJS.Timeout | undefined;
 }
 
 /** A question that waits for the user. */

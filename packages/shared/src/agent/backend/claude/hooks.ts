@@ -92,7 +92,7 @@ async function guardToolCall(state: ClaudeState, input: HookInput, signal: Abort
   if (input.hook_event_name !== 'PreToolUse' || !input.tool_name || !input.tool_use_id) return RUN;
   try {
     // The process may still be busy with a turn that the user has stopped. Its background agents go on.
-    if (state.live?.stopped && !input.agent_id) return refuse('The turn was stopped.');
+    if (state.live?.turn?.channel === null && !input.agent_id) return refuse('The turn was stopped.');
     return await judgeToolCall(state, input, signal);
   } catch (error) {
     log.error(`Permission check of ${input.tool_name} failed:`, error);
@@ -289,9 +289,9 @@ export function respondToPermission(state: ClaudeState, requestId: string, allow
  * When background work ends, the process would start a turn of its own, unseen by the user. Whether the session goes on
  * is the session manager's decision; the notice waits for the next message.
  */
-function holdOwnPrompt({ live }: ClaudeState, prompt: string): SyncHookJSONOutput {
-  if (!live || live.channel) return RUN;
-  if (!live.stopped) live.heldPrompts.push(prompt);
+function holdOwnPrompt({ live, unheard }: ClaudeState, prompt: string): SyncHookJSONOutput {
+  if (!live || live.turn) return RUN;
+  unheard.push({ type: 'text', text: prompt });
   return { decision: 'block', reason: 'Held for the next turn.' };
 }
 

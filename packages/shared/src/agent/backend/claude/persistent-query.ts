@@ -58,9 +58,7 @@ export function startLiveQuery(
     thinkingKey: claudeThinkingKey(settings.thinking),
     model: settings.model,
     sourceTools: settings.sourceTools,
-    channel: null,
-    stopped: null,
-    heldPrompts: [],
+    turn: null,
   };
   state.live = live;
   void consume(state, live);
@@ -69,6 +67,7 @@ export function startLiveQuery(
 
 /** Gives the messages of the turn that the user's message begins. */
 export function beginPersistentTurn(
+  state: ClaudeState,
   live: LiveQuery,
   turn: RunningTurn,
   message: SDKUserMessage,
@@ -77,17 +76,18 @@ export function beginPersistentTurn(
   turn.controller = live.controller;
   turn.query = live.query;
   // Before the message: its first answer must find the channel.
-  live.channel = new PushableStream();
-  live.input.push(withHeldPrompts(live, message));
-  return live.channel;
+  const channel = new PushableStream<SDKMessage>();
+  live.turn = { channel, taken: Promise.withResolvers(), ended: Promise.withResolvers(), fallback: undefined };
+  live.input.push(withUnheard(state, message));
+  turn.message = null;
+  return channel;
 }
 
-/** A command of the process takes no context; what is held waits for the next message. */
-function withHeldPrompts(live: LiveQuery, message: SDKUserMessage): SDKUserMessage {
+/** A command of the process takes no context; what the model has not heard waits for the next message. */
+function withUnheard(state: ClaudeState, message: SDKUserMessage): SDKUserMessage {
   const { content } = message.message;
   if (typeof content === 'string') return message;
-  const held = live.heldPrompts.splice(0).map((text) => ({ type: 'text' as const, text }));
-  return { ...message, message: { role: 'user', content: [...held, ...content] } };
+  return { ...message, message: { role: 'user', content: [...state.unheard.splice(0), ...content] } };
 }
 
 /** The only reader of a process's messages, from its start to its end: a full pipe would stall the process. */
@@ -107,18 +107,19 @@ async function consume(state: ClaudeState, live: LiveQuery): Promise<void> {
 function deliver(state: ClaudeState, live: LiveQuery, message: SDKMessage): void {
   // A turn that the process gave itself ends too, but not the one that the user waits for.
   if (message.type === 'result' && message.origin?.kind === 'task-notification') return;
-  const isLast = message.type === 'result';
-  if (live.stopped && isLast) {
-    clearTimeout(live.stopped);
-    live.stopped = null;
-  } else if (live.stopped || !live.channel) {
-    routeBackgroundMessage(state, message);
-  } else {
-    live.channel.push(message);
-    if (!isLast) return;
-    live.channel.end();
-    live.channel = null;
-  }
+  const { turn } = live;
+  if (message.type === 'system' && (message.subtype === 'init' || message.subtype === 'status')) turn?.taken.resolve();
+  if (turn?.channel) turn.channel.push(message);
+  else routeBackgroundMessage(state, message);
+  if (message.type !== 'result') return;
+  turn?.channel?.end();
+  closeLiveTurn(live);
+}
+
+function closeLiveTurn(live: LiveQuery): void {
+  clearTimeout(live.turn?.fallback);
+  live.turn?.ended.resolve();
+  live.turn = null;
 }
 
 /** A message that belongs to no turn: news of background work, or a remainder of a stopped turn. */
@@ -152,10 +153,10 @@ export function teardownPersistentQuery(state: ClaudeState, reason: string, fail
   if (!live) return;
   log.debug(`[bg-lifecycle] teardownPersistentQuery (${reason})`, state.host.sessionId);
   state.live = null;
-  if (live.stopped) clearTimeout(live.stopped);
   live.input.end();
   live.controller.abort();
-  live.channel?.fail(failure ?? new ProcessEndedError(reason));
+  live.turn?.channel?.fail(failure ?? new ProcessEndedError(reason));
+  closeLiveTurn(live);
 }
 
 /** False without a process: no background task can be running then. */

@@ -28,23 +28,26 @@ export function stopTurn(state: ClaudeState): boolean {
   steers.pause();
   withdrawQuestions(state);
   // A turn that is still being prepared has nothing to interrupt.
-  if (!live?.channel) return true;
+  const stopped = live?.turn;
+  if (!live || !stopped?.channel) return true;
 
-  live.channel.end();
-  live.channel = null;
+  stopped.channel.end();
+  stopped.channel = null;
   const hardStop = (reason: string, text: string) => {
     // A process that has ended the turn meanwhile may serve another one.
-    if (live.stopped !== fallback || state.live !== live) return;
+    if (live.turn !== stopped || state.live !== live) return;
     host.debug(`[bg-lifecycle] ${text}`);
     teardownPersistentQuery(state, reason);
   };
-  const fallback = setTimeout(
+  stopped.fallback = setTimeout(
     () => hardStop('stopped-turn-unresponsive', 'stopped turn did not end; hard-stopping the query'),
     STOPPED_TURN_RESULT_WAIT_MS,
   );
-  if (live.stopped) clearTimeout(live.stopped);
-  live.stopped = fallback;
-  live.query.interrupt().catch((error: unknown) => {
+  const interrupt = async () => {
+    await stopped.taken.promise;
+    await live.query.interrupt();
+  };
+  interrupt().catch((error: unknown) => {
     hardStop('stop-interrupt-failed', `stop interrupt failed, hard-stopping the query: ${messageOf(error)}`);
   });
   return true;
@@ -141,6 +144,7 @@ function withdrawQuestions({ permissions }: ClaudeState): void {
 
 function markAborted(turn: RunningTurn, reason: AbortReason): void {
   turn.aborted = true;
+  turn.whenAborted.resolve();
   turn.abortReason = reason;
   clearHandoff(turn);
 }

@@ -52,6 +52,8 @@ This is a branched conversation. All prior messages in this conversation are par
 export async function* runClaudeTurn(state: ClaudeState, request: TurnRequest): AsyncGenerator<AgentEvent, void> {
   const turn: RunningTurn = {
     aborted: false,
+    whenAborted: Promise.withResolvers(),
+    message: null,
     abortReason: null,
     controller: new AbortController(),
     query: null,
@@ -70,7 +72,7 @@ export async function* runClaudeTurn(state: ClaudeState, request: TurnRequest): 
     }
   } finally {
     // Nobody reads on, but the process still works on the turn.
-    if (state.turn === turn && state.live?.channel) stopTurn(state);
+    if (state.turn === turn && state.live?.turn?.channel) stopTurn(state);
     clearHandoff(turn);
     // The process of a single turn ends with it.
     if (!state.keepsProcess) turn.controller.abort();
@@ -116,6 +118,8 @@ async function* attempt(state: ClaudeState, turn: RunningTurn, request: TurnRequ
     if (turn.aborted) throw new AbortError();
   } catch (error) {
     if (!turn.aborted) return yield* failPreparation(error);
+    const content = turn.message?.message.content;
+    if (Array.isArray(content)) state.unheard.push(...content);
     yield { type: 'complete' };
     return undefined;
   }
@@ -163,11 +167,14 @@ async function prepareMessages(
 
   if (state.keepsProcess) {
     const message = command ? toSDKUserMessage(command) : await buildSDKUserMessage(host, text, attachments);
+    turn.message = message;
+    // The process answers all messages that wait for it as one. A turn that was stopped may still take a while.
+    await Promise.race([state.live?.turn?.ended.promise, turn.whenAborted.promise]);
     await syncSettings(state, settings);
     const { live } = state;
-    if (live) return () => beginPersistentTurn(live, turn, message);
+    if (live) return () => beginPersistentTurn(state, live, turn, message);
     const options = await createOptions();
-    return () => beginPersistentTurn(startLiveQuery(state, controller, options, settings), turn, message);
+    return () => beginPersistentTurn(state, startLiveQuery(state, controller, options, settings), turn, message);
   }
 
   const prompt =

@@ -7,7 +7,7 @@ import { getPermissionModeDiagnostics } from '../../mode-manager.ts';
 import type { ToolResultEvent } from '../events.ts';
 import type { ClaudeHost } from './agent-state.ts';
 
-type ContentBlock = Exclude<SDKUserMessage['message']['content'], string>[number];
+export type ContentBlock = Exclude<SDKUserMessage['message']['content'], string>[number];
 type ImageMediaType = 'image/jpeg' | 'image/png' | 'image/gif' | 'image/webp';
 
 const IMAGE_MEDIA_TYPES: readonly ImageMediaType[] = ['image/jpeg', 'image/png', 'image/gif', 'image/webp'];
