@@ -254,7 +254,8 @@ it('takes the folder that was typed into its own dialog, of which the page hears
   const window = await open('');
   await window.evaluate(`
     heard = [];
-    for (const type of ['keydown', 'focusin']) document.addEventListener(type, () => heard.push(type));
+    document.body.appendChild(document.createElement('button')).focus();
+    for (const type of ['keydown', 'click']) document.addEventListener(type, () => heard.push(type));
   `);
   const start = join(folder, 'typed');
   for (const name of ['a', 'ab']) mkdirSync(join(start, name), { recursive: true });
@@ -264,9 +265,11 @@ it('takes the folder that was typed into its own dialog, of which the page hears
   vi.stubEnv('PATH', path);
   await settle(window);
   // Back to the field over "Cancel" and the way up.
-  const keys = ['shift+Tab', 'shift+Tab', 'shift+Tab', 'End', 'b', 'Tab', 'Tab', 'Tab', 'Return'];
-  await display.press('Trial', ...keys);
-  expect(await chosen).toEqual({ canceled: false, filePaths: [join(start, 'ab')] });
+  const toField = ['shift+Tab', 'shift+Tab', 'shift+Tab', 'End'];
+  await display.press('Trial', ...toField, 'b', 'Return');
+  await settle(window);
+  await display.press('Trial', ...toField, 'BackSpace', 'Tab', 'Tab', 'Tab', 'Return');
+  expect(await chosen).toEqual({ canceled: false, filePaths: [join(start, 'a')] });
   expect(await window.evaluate('heard')).toEqual([]);
 });
 

@@ -23,7 +23,10 @@ function showFolder({ title, path, parent, entries, wantsFolder, several, saveNa
   place.value = path;
   place.setAttribute('aria-label', texts.path);
   place.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter') close({ folder: place.value });
+    if (event.key !== 'Enter') return;
+    // Else the key would press the button that gets the focus back.
+    event.preventDefault();
+    close({ folder: place.value });
   });
   const list = dialog.appendChild(element('div', '', 'list'));
   list.setAttribute('role', 'listbox');
