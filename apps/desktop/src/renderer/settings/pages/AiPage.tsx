@@ -10,7 +10,7 @@ import { TokenOptimization } from './TokenOptimization.tsx';
 import { WorkspaceOverrides } from './WorkspaceOverrides.tsx';
 
 const LARGE_CONTEXT: Setting<boolean> = {
-  initial: true,
+  initial: false,
   load: () => bridge().getEnable1MContext(),
   save: (enabled) => bridge().setEnable1MContext(enabled),
 };

@@ -62,10 +62,9 @@ export function SettingsToggleRow(props: SettingsToggleRowProps) {
   const { label, description, tooltip, note, checked, onCheckedChange, disabled = false, ...frame } = props;
   const t = useT();
   const id = useId();
-  const { className, ...rest } = rowProps(frame);
   return (
-    <div {...rest} className={cx(className, disabled && 'opacity-50')}>
-      <div className="fill">
+    <div {...rowProps(frame)}>
+      <div className={cx('fill', disabled && 'opacity-50')}>
         <span className="flex items-center gap-1">
           <label htmlFor={id}>{label}</label>
           {tooltip && (
