@@ -61,6 +61,16 @@ test('a file chosen after "@" shows as a badge and is sent as a mention; an unkn
   expect(await field.innerText()).toBe('');
 });
 
+test('Enter takes no file that was found for fewer letters', async () => {
+  const { page } = window;
+  await page.keyboard.type('see @c.t');
+  await page.getByRole('option', { name: 'c.txt' }).waitFor();
+  await page.evaluate('desktopAPI.searchFiles = () => new Promise(() => {})');
+  await page.keyboard.type('s');
+  await page.keyboard.press('Enter');
+  expect(await field.innerText()).toBe('see @c.ts');
+});
+
 test('what an input method composes neither sends nor opens a menu', async () => {
   const { page } = window;
   const input = await page.context().newCDPSession(page);

@@ -1,10 +1,11 @@
+import type { FileSearchResult } from '@orvik/shared/protocol/areas/files';
 import { useEffect, useMemo, useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { SkillIcon, SourceIcon } from '../../ui/icons/EntityIcon.tsx';
 import { MentionIcon } from './MentionIcon.tsx';
 import { type Mentionables, toPathMention, toSkillMention } from './mentions.ts';
-import { type MenuEntry, type MenuSection, rankFiles, searchSections } from './menu-search.ts';
+import { type MenuSection, rankFiles, searchSections } from './menu-search.ts';
 
 const SEARCH_DELAY_MS = 100;
 
@@ -18,24 +19,21 @@ export interface MentionSections {
 /** What "@" offers: skills, sources, and the files of the folder that the agent works in. */
 export function useMentionSections(mentionables: Mentionables, folder: string | undefined): MentionSections {
   const t = useT();
-  const [files, setFiles] = useState<{ filter: string; entries: readonly MenuEntry[] }>();
+  const [files, setFiles] = useState<{ filter: string; found: readonly FileSearchResult[] }>();
   const [wanted, setWanted] = useState<string>();
   const isSearching = Boolean(wanted && folder) && files?.filter !== wanted;
 
   useEffect(() => {
     if (!wanted || !folder) return;
     let isCurrent = true;
-    const show = (entries: readonly MenuEntry[]) => isCurrent && setFiles({ filter: wanted, entries });
+    const show = (found: readonly FileSearchResult[]) => isCurrent && setFiles({ filter: wanted, found });
     const timer = setTimeout(() => {
       bridge()
         .searchFiles(folder, wanted)
-        .then(
-          (found) => show(rankFiles(found, wanted)),
-          (error) => {
-            console.error('[Composer] Failed to search files:', error);
-            show([]);
-          },
-        );
+        .then(show, (error) => {
+          console.error('[Composer] Failed to search files:', error);
+          show([]);
+        });
     }, SEARCH_DELAY_MS);
     return () => {
       isCurrent = false;
@@ -75,8 +73,8 @@ export function useMentionSections(mentionables: Mentionables, folder: string | 
 
   const getSections = (filter: string) => {
     if (!filter) return named.filter(({ items }) => items.length > 0);
-    // Those found before stay in view until the new ones are there.
-    const items = (files?.entries ?? []).map((entry) => {
+    // Those found before stay in view until the new ones are there, as far as they still fit: Enter may come first.
+    const items = rankFiles(files?.found ?? [], filter).map((entry) => {
       const type = entry.type === 'folder' ? 'folder' : 'file';
       const path = entry.path ?? entry.label;
       return {
