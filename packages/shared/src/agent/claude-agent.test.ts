@@ -554,6 +554,24 @@ describe.concurrent('with the real executable', () => {
     expect(lastMessageOf(session.endpoint)).toMatch(/<task-notification>.*Nap.*Well\?/);
   });
 
+  test('a message sent the moment that work ends is answered together with the news', async ({ expect }) => {
+    const command = 'until [ -e go ]; do sleep 0.1; done';
+    const start = call('Bash', { command, run_in_background: true, description: 'Nap' });
+    const session = await startSession([start, say('Started.'), say('It has ended.'), say('Once more.')], {
+      session: { permissionMode: 'allow-all' },
+    });
+    const answer = new Promise<AgentEvent[]>((resolve) => {
+      session.agent.setBackgroundEventSink(({ type }) => {
+        if (type === 'task_completed') resolve(session.send('Well?'));
+      });
+    });
+    await session.send('Start');
+    writeFileSync(join(session.folder, 'go'), '');
+    expect(textsOf(await answer)).toEqual(['It has ended.']);
+    expect(lastMessageOf(session.endpoint)).toMatch(/<task-notification>.*Nap/);
+    expect(lastMessageOf(session.endpoint)).toContain('Well?');
+  });
+
   test('what it asks on the side ends with it', async ({ expect }) => {
     const { agent, endpoint } = await startSession([]);
     // The process would repeat the failed request for minutes.

@@ -125,6 +125,7 @@ export interface LiveQuery {
 }
 
 export interface LiveTurn {
+  readonly message: SDKUserMessage;
   /** Null once the turn was stopped: what still comes belongs to no turn. */
   channel: PushableStream<SDKMessage> | null;
   /** Settles when the message is in the process's conversation; one that is interrupted before is lost. */

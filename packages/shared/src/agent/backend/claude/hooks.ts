@@ -7,6 +7,7 @@ import {
   type Options,
   type PostToolUseHookInput,
   type PreToolUseHookInput,
+  type SDKUserMessage,
   type SubagentStopHookInput,
   type SyncHookJSONOutput,
 } from '@anthropic-ai/claude-agent-sdk';
@@ -287,12 +288,23 @@ export function respondToPermission(state: ClaudeState, requestId: string, allow
 
 /**
  * When background work ends, the process would start a turn of its own, unseen by the user. Whether the session goes on
- * is the session manager's decision; the notice waits for the next message.
+ * is the session manager's decision; the notice waits for the next message. It joins one that is just behind it.
  */
 function holdOwnPrompt({ live, unheard }: ClaudeState, prompt: string): SyncHookJSONOutput {
-  if (!live || live.turn) return RUN;
-  unheard.push({ type: 'text', text: prompt });
-  return { decision: 'block', reason: 'Held for the next turn.' };
+  if (!live) return RUN;
+  if (!live.turn || isNoticeBefore(live.turn.message, prompt)) {
+    unheard.push({ type: 'text', text: prompt });
+    return { decision: 'block', reason: 'Held for the next turn.' };
+  }
+  const additionalContext = textOf(unheard.splice(0));
+  if (!additionalContext) return RUN;
+  return { continue: true, hookSpecificOutput: { hookEventName: 'UserPromptSubmit', additionalContext } };
+}
+
+/** A message may itself begin with notices that it has taken along. */
+function isNoticeBefore({ message: { content } }: SDKUserMessage, prompt: string): boolean {
+  const text = textOf(typeof content === 'string' ? content : content.slice(-1)).trim();
+  return prompt.startsWith('<task-notification>') && !prompt.includes(text);
 }
 
 async function guardLargeMcpToolOutput(

@@ -77,7 +77,7 @@ export function beginPersistentTurn(
   turn.query = live.query;
   // Before the message: its first answer must find the channel.
   const channel = new PushableStream<SDKMessage>();
-  live.turn = { channel, taken: Promise.withResolvers(), ended: Promise.withResolvers(), fallback: undefined };
+  live.turn = { message, channel, taken: Promise.withResolvers(), ended: Promise.withResolvers(), fallback: undefined };
   live.input.push(withUnheard(state, message));
   turn.message = null;
   return channel;
