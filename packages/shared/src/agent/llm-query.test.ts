@@ -47,6 +47,12 @@ test('a failed request gives no answer', async () => {
   await expect(queryLlm({ prompt: 'x' }, context('claude-haiku-4-5'))).rejects.toThrow('Authentication failed');
 });
 
+test('a model that says nothing is not waited for', async () => {
+  endpoint.script({ hang: true });
+  const answer = runMiniCompletion('Name this', { ...context('claude-haiku-4-5'), limitMs: 1000 });
+  await expect(answer).rejects.toThrow('no answer within 1 seconds');
+});
+
 test('a query keeps its output limit and says which wish it could not meet', async () => {
   endpoint.script({ reply: [{ text: 'Answer' }] });
   const request = { prompt: 'x', systemPrompt: 'Be kind.', model: 'claude-opus-4-8', maxTokens: 321, temperature: 0 };

@@ -1,6 +1,7 @@
 import { type Options, query, type SDKMessage, type SDKResultError } from '@anthropic-ai/claude-agent-sdk';
 import { getDefaultSummarizationModel, isAdaptiveThinkingAlwaysOnModel, isClaudeModel } from '../config/models.ts';
 import { messageOf } from '../utils/errors.ts';
+import { withTimeLimit } from '../utils/waiting.ts';
 import type { LLMQueryRequest, LLMQueryResult } from './backend/types.ts';
 import { getTextCompletionOptions } from './options.ts';
 
@@ -11,8 +12,13 @@ export interface ClaudeQueryContext {
   envOverrides: Record<string, string> | undefined;
   /** Ends the question's process, which otherwise repeats a failing request for minutes. */
   abortController?: AbortController | undefined;
+  /** For an answer of the small model. */
+  limitMs?: number | undefined;
   onDebug?: ((line: string) => void) | undefined;
 }
+
+/** A title or a shorter tool result is not worth a longer wait, and a turn may wait for it. */
+const MINI_COMPLETION_LIMIT_MS = 60_000;
 
 const DEFAULT_SYSTEM_PROMPT = 'Reply with ONLY the requested text. No explanation.';
 
@@ -25,13 +31,14 @@ const ERROR_SUBTYPE_LABELS: Partial<Record<string, string>> = {
 
 /** One answer of the connection's small model; null when it has nothing to say. Rejects when the request fails. */
 export async function runMiniCompletion(prompt: string, context: ClaudeQueryContext): Promise<string | null> {
-  const { miniModel, envOverrides, abortController } = context;
+  const { miniModel, envOverrides, abortController = new AbortController() } = context;
+  const { limitMs = MINI_COMPLETION_LIMIT_MS } = context;
   if (!miniModel) throw new Error('ClaudeAgent.runMiniCompletion: config.miniModel is required');
   const messages = query({
     prompt,
     options: {
       ...getTextCompletionOptions(envOverrides),
-      ...(abortController && { abortController }),
+      abortController,
       persistSession: false,
       ...leastThinking(miniModel),
       model: miniModel,
@@ -39,7 +46,11 @@ export async function runMiniCompletion(prompt: string, context: ClaudeQueryCont
       systemPrompt: DEFAULT_SYSTEM_PROMPT,
     },
   });
-  const { text, warning } = await consumeLlmQueryMessages(messages, context.onDebug);
+  const answer = consumeLlmQueryMessages(messages, context.onDebug);
+  const { text, warning } = await withTimeLimit(limitMs, answer, () => {
+    abortController.abort();
+    throw new Error(`The model gave no answer within ${limitMs / 1000} seconds`);
+  });
   // A title or a summary cut off in the middle is worse than none.
   if (warning) throw new Error(warning);
   return text || null;
