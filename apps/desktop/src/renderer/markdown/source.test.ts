@@ -74,6 +74,8 @@ test.each([
   ],
   ['$$\na\n\nb\n$$\n\nc', ['$$\na\n\nb\n$$', 'c']],
   ['<details>\n\na\n\n</details>\n\nb', ['<details>\n\na\n\n</details>', 'b']],
+  ['<!--\na\n\nb -->\n\nc', ['<!--\na\n\nb -->', 'c']],
+  ['a\n\n    b\n\n    c\n\nd', ['a\n\n    b\n\n    c', 'd']],
 ])('blocks of %j', (text, blocks) => {
   const found = splitMarkdown(text);
   expect(found.map(({ content }) => content)).toEqual(blocks);

@@ -63,15 +63,17 @@ function readFence([opening = '', ...body]: readonly string[], isClosed: boolean
 
 /** Whether parts of the text refer to each other: definitions, footnotes, and tags around several paragraphs. */
 export function mustStayWhole(text: string): boolean {
-  return /^ {0,3}(?:\[[^\]\n]+\]:|<[a-z])/im.test(text);
+  return /^ {0,3}(?:\[[^\]\n]+\]:|<(?:!--|[a-z]))/im.test(text);
 }
 
 const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s/;
 
-/** Whether a line behind an empty one still belongs to what stands before it: a list, a formula, or a tag's content. */
+/** Whether a line behind an empty one belongs to what stands before it: a list, code, a formula, a tag's content. */
 function continuesBlock(lines: readonly string[], line: string): boolean {
   if (lines.some((each) => LIST_ITEM.test(each))) return /^(?: {2}|\t)/.test(line) || LIST_ITEM.test(line);
+  if (/^(?: {4}|\t)/.test(line)) return true;
   if (lines.filter((each) => each.trim() === '$$').length % 2 === 1) return true;
-  const tag = /^<([a-z][\w-]*)/i.exec(lines[0] ?? '')?.[1];
-  return tag !== undefined && !lines.some((each) => each.toLowerCase().includes(`</${tag.toLowerCase()}`));
+  const tag = /^<(!--|[a-z][\w-]*)/i.exec(lines[0] ?? '')?.[1]?.toLowerCase();
+  const end = tag === '!--' ? '-->' : `</${tag}`;
+  return tag !== undefined && !lines.some((each) => each.toLowerCase().includes(end));
 }
