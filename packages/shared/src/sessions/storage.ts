@@ -296,7 +296,9 @@ export async function clearPendingPlanExecution(workspaceRootPath: string, sessi
 }
 
 export function getPendingPlanExecution(workspaceRootPath: string, sessionId: string): PendingPlanExecution | null {
-  const plan = loadSession(workspaceRootPath, sessionId)?.pendingPlanExecution;
+  const file = getSessionFilePath(workspaceRootPath, sessionId);
+  // Windows ask for every session that they open: a long transcript must not be read for it.
+  const plan = existsSync(file) ? readSessionHeader(file)?.pendingPlanExecution : undefined;
   return plan ? { ...plan, executionDispatched: plan.executionDispatched === true } : null;
 }
 
