@@ -15,25 +15,36 @@ const SKIPPED = new Set('node_modules dist build __pycache__ vendor coverage out
 export async function searchFiles(basePath: string, query: string): Promise<FileSearchResult[]> {
   const wanted = query.toLowerCase();
   const results: FileSearchResult[] = [];
-  let level = [{ path: basePath, relativePath: '' }];
+  let level = [''];
   while (level.length > 0 && results.length < MAX_RESULTS) {
-    const listed = await Promise.all(
-      level.map(async ({ path, relativePath }) =>
-        (await listEntries(path)).map((entry) => ({
-          name: entry.name,
-          path: join(path, entry.name),
-          // A link is a file here: it may lead out of the folder or in a circle.
-          type: entry.isDirectory() ? ('directory' as const) : ('file' as const),
-          relativePath: relativePath ? `${relativePath}/${entry.name}` : entry.name,
-        })),
-      ),
-    );
-    const entries = listed.flat().filter(({ name }) => !name.startsWith('.') && !SKIPPED.has(name));
-    const matching = entries.filter(({ relativePath }) => relativePath.toLowerCase().includes(wanted));
-    results.push(...matching.slice(0, MAX_RESULTS - results.length));
-    level = entries.filter(({ type }) => type === 'directory');
+    const searched = await Promise.all(level.map((folder) => searchFolder(basePath, folder, wanted)));
+    const matching = searched.flatMap((folder) => folder.matching).slice(0, MAX_RESULTS - results.length);
+    results.push(...matching.map((entry) => ({ ...entry, path: join(basePath, entry.relativePath) })));
+    level = searched.flatMap(({ folders }) => folders);
   }
   return results.sort((a, b) => a.type.localeCompare(b.type) || a.name.length - b.name.length);
+}
+
+interface SearchedFolder {
+  matching: Omit<FileSearchResult, 'path'>[];
+  /** Relative paths of those in it. */
+  folders: string[];
+}
+
+/** Each folder by itself, as soon as it is read: thousands of them in one go would hold up the server. */
+async function searchFolder(basePath: string, folder: string, wanted: string): Promise<SearchedFolder> {
+  const matching: SearchedFolder['matching'] = [];
+  const folders: string[] = [];
+  for (const entry of await listEntries(join(basePath, folder))) {
+    const { name } = entry;
+    if (name.startsWith('.') || SKIPPED.has(name)) continue;
+    const relativePath = folder ? `${folder}/${name}` : name;
+    // A link is a file here: it may lead out of the folder or in a circle.
+    const type = entry.isDirectory() ? 'directory' : 'file';
+    if (type === 'directory') folders.push(relativePath);
+    if (relativePath.toLowerCase().includes(wanted)) matching.push({ name, type, relativePath });
+  }
+  return { matching, folders };
 }
 
 async function listEntries(path: string): Promise<Dirent[]> {
