@@ -1508,6 +1508,11 @@ export interface Texts {
   'toast.sessionFlaggedDesc': null;
   'toast.sessionRestored': null;
   'toast.sessionRestoredDesc': null;
+  'toast.sessionsArchived': { count: number };
+  'toast.sessionsDeleted': { count: number };
+  'toast.sessionsFlagRemoved': { count: number };
+  'toast.sessionsFlagged': { count: number };
+  'toast.sessionsRestored': { count: number };
   'toast.taskOutputCopied': null;
   'toast.telegramNotConfiguredOpenSettings': null;
   'toast.terminalOverlayNotAvailable': null;

@@ -58,7 +58,7 @@ function DeleteSessions({ sessions, onClose }: { sessions: readonly SessionMeta[
       confirmLabel={t('common.delete')}
       isDanger
       onConfirm={() => {
-        for (const { id } of sessions) void handleDeleteWithToast(id);
+        void handleDeleteWithToast(...sessions.map(({ id }) => id));
         onClose();
       }}
     >

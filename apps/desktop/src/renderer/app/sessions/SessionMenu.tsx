@@ -94,8 +94,10 @@ function useEntries(sessions: readonly SessionMeta[]): Entry[] {
   const openDialog = useSetAtom(sessionDialogAtom);
   const actions = useSessionActions();
   const ownEntries = useOwnEntries(sessions[0]);
-  const forEach = (act: (sessionId: string) => void) => () => {
-    for (const { id } of sessions) act(id);
+  // Those that are already as they shall be stay so when it is undone.
+  const forOthers = (mark: 'isFlagged' | 'isArchived', act: (...sessionIds: string[]) => void) => () => {
+    const isMarked = sessions.every((session) => session[mark]);
+    act(...sessions.filter((session) => isMarked || !session[mark]).map(({ id }) => id));
   };
   const isOne = sessions.length === 1;
   return [
@@ -108,26 +110,26 @@ function useEntries(sessions: readonly SessionMeta[]): Entry[] {
           'flag',
           FlagOff,
           t(isOne ? 'sessionMenu.unflag' : 'sessionMenu.unflagAll'),
-          forEach(actions.handleUnflagWithToast),
+          forOthers('isFlagged', actions.handleUnflagWithToast),
         )
       : action(
           'flag',
           Flag,
           t(isOne ? 'sessionMenu.flag' : 'sessionMenu.flagAll'),
-          forEach(actions.handleFlagWithToast),
+          forOthers('isFlagged', actions.handleFlagWithToast),
         ),
     sessions.every(({ isArchived }) => isArchived)
       ? action(
           'archive',
           ArchiveRestore,
           t(isOne ? 'sessionMenu.unarchive' : 'sessionMenu.unarchiveAll'),
-          forEach(actions.handleUnarchiveWithToast),
+          forOthers('isArchived', actions.handleUnarchiveWithToast),
         )
       : action(
           'archive',
           Archive,
           t(isOne ? 'sessionMenu.archive' : 'sessionMenu.archiveAll'),
-          forEach(actions.handleArchiveWithToast),
+          forOthers('isArchived', actions.handleArchiveWithToast),
         ),
     ...(isOne ? ownEntries : []),
     rule('end'),

@@ -156,8 +156,15 @@ test('what the menu of a session does reaches the server', async () => {
   const fields = { name: 'Price lists', isFlagged: true, sessionStatus: 'needs-review', hasUnread: true };
   expect(await client.invoke('sessions:getMessages', first.id)).toMatchObject({ ...fields, isArchived: true });
   // The scene and the window's root in it both show toasts, the latter's on top.
-  const toast = page.getByRole('listitem').filter({ hasText: 'Session archived' }).last();
-  await toast.getByRole('button', { name: 'Undo' }).click();
+  const undo = (text: string) =>
+    page.getByRole('listitem').filter({ hasText: text }).last().getByRole('button', { name: 'Undo' }).click();
+  await undo('Session archived');
+  await row('Price lists').click();
+  await row('Second').click({ modifiers: ['ControlOrMeta'] });
+  await choose('Second', 'Archive All');
+  await row('Second').waitFor({ state: 'detached' });
+  await undo('2 sessions archived');
+  await row('Second').waitFor();
   await row('Price lists').waitFor();
 
   await choose('Second', 'Delete');
