@@ -18,7 +18,10 @@ const LINE = /(?:#[^/]*|:\d+(?:[-:]\d+)?)$/;
 
 function readPath(target: string): string | undefined {
   // Two slashes remain of a share on the network, one of other files.
-  const local = target.replace(/^file:(?:\/\/(?:localhost)?(?=\/))?/i, '').replace(/^\/(?=[a-z]:[\\/])/i, '');
+  const local = target
+    .replace(/%5C/gi, '\\')
+    .replace(/^file:(?:\/\/(?:localhost)?(?=\/))?/i, '')
+    .replace(/^\/(?=[a-z]:[\\/])/i, '');
   const encoded = local.replace(LINE, '');
   if (!ABSOLUTE_PATH.test(encoded) && !RELATIVE_PATH.test(encoded)) return undefined;
   try {
@@ -34,7 +37,7 @@ export function transformUrl(url: string, attribute: string): string | undefined
   const target = url.trim();
   if (attribute === 'href') return target.startsWith('#') || readLinkTarget(target) ? target : undefined;
   if (/^(?:https?:|blob:|data:image\/)/i.test(target)) return target;
-  const path = readPath(target);
+  const path = readPath(target)?.replaceAll('\\', '/');
   if (path === undefined || !/^(?:\/(?!\/)|[a-z]:)/i.test(path)) return undefined;
-  return `file:///${encodeURI(path.replaceAll('\\', '/').replace(/^\//, '').toWellFormed()).replace(/[#?]/g, encodeURIComponent)}`;
+  return `file:///${encodeURI(path.replace(/^\//, '').toWellFormed()).replace(/[#?]/g, encodeURIComponent)}`;
 }

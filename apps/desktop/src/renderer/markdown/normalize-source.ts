@@ -1,3 +1,4 @@
+import { KNOWN_EXTENSIONS } from './file-types.ts';
 import { findCodeRanges } from './source-ranges.ts';
 
 /** Rewrites marks that models set and Markdown's rules read otherwise, outside of code. */
@@ -27,7 +28,7 @@ export function normalizeSource(markdown: string): string {
   return normalized + source.slice(position);
 }
 
-const MAY_CHANGE = /\$|\\[([]|\*\*/;
+const MAY_CHANGE = /\$|\\[([]|\*\*|\]\([^)\n]* /;
 
 interface MarkRule {
   /** With the group `mark`, and `end` where the closing mark is another one. */
@@ -57,6 +58,15 @@ const RULES: readonly MarkRule[] = [
       /(?<![*\\])(?<mark>\*\*)(?=[^\s*])(?:(?<=[\p{L}\p{N}]\*\*)\p{P}[^*\n]{0,500}?[^\s*]|[^*\n]{0,500}?\p{P}(?=\*\*[\p{L}\p{N}]))\*\*(?!\*)/gu,
     open: () => '<strong>',
     close: () => '</strong>',
+  },
+  // The target of a link has no blanks, but names of files do.
+  {
+    pattern: new RegExp(
+      String.raw`(?<=\])(?<mark>\()(?=[^)\n]* )(?:[^()<>\n]|\([^()<>\n]*\)){1,1000}?\.(?:${KNOWN_EXTENSIONS})(?:[:#][\w:-]+)?(?<end>\))`,
+      'gi',
+    ),
+    open: () => '(<',
+    close: () => '>)',
   },
 ];
 

@@ -29,6 +29,7 @@ test.each([
   ['file://server/share/x.md', '//server/share/x.md'],
   ['file:///C:/a.md', 'C:/a.md'],
   ['/a/100%.md#L3', '/a/100%.md'],
+  ['C:%5CMy%20Docs%5Ca.md', 'C:\\My Docs\\a.md'],
   ['src/run.ts:12', 'src/run.ts'],
   ['javascript:alert(1)//a.md', undefined],
   ['#part', undefined],
@@ -43,12 +44,14 @@ test('pictures come from the web and this computer, not from shares of others', 
     'C:\\x.png',
     '//evil/c.png',
     'file://evil/c.png',
+    '/%5Cevil/c.png',
     'javascript:x',
   ];
   expect(sources.map((source) => transformUrl(source, 'src'))).toEqual([
     'https://a.b/c.png',
     'file:///a%20b/c%23.png',
     'file:///C:/x.png',
+    undefined,
     undefined,
     undefined,
     undefined,
@@ -61,6 +64,8 @@ test.each([
   ['  \\[a\\]\n$$b$$', '  $$\n  a\n  $$\n$$\nb\n$$'],
   ['**重要：**请看 **`a`。**是', '<strong>重要：</strong>请看 <strong>`a`。</strong>是'],
   ['**bold** and **so.** `$x$ **a：**b`', undefined],
+  ['[a](/my docs/a (1).md:5) ![](b c.png)', '[a](</my docs/a (1).md:5>) ![](<b c.png>)'],
+  ['[a](b.md "My title") [a](</a b.md>) [x](so (a b) and) a.md)', undefined],
 ])('marks in %j', (source, normalized = source) => {
   expect(normalizeSource(source)).toBe(normalized);
 });
