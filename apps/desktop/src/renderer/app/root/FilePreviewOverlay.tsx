@@ -7,6 +7,7 @@ import { JsonOverlay } from '../../markdown/viewers/JsonOverlay.tsx';
 import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { Progress } from '../../ui/kit/Surface.tsx';
+import { useAppShell } from '../session/shell-context.ts';
 import { chooseFilePreview, type FilePreviewState } from './file-preview.ts';
 
 interface FilePreviewOverlayProps {
@@ -17,6 +18,7 @@ interface FilePreviewOverlayProps {
 /** A file above the chat, as its kind asks for. */
 export function FilePreviewOverlay({ state, onClose }: FilePreviewOverlayProps) {
   const { filePath } = state;
+  const shell = useAppShell();
   const preview = chooseFilePreview(state);
   const common = { isOpen: true, onClose, filePath };
   switch (preview?.overlay) {
@@ -25,7 +27,15 @@ export function FilePreviewOverlay({ state, onClose }: FilePreviewOverlayProps) 
     case 'code':
       return <FileOverlay {...common} {...preview} mode="read" />;
     case 'document':
-      return <DocumentOverlay {...common} {...preview} error={state.error} />;
+      return (
+        <DocumentOverlay
+          {...common}
+          {...preview}
+          error={state.error}
+          onOpenUrl={shell?.onOpenUrl}
+          onOpenFile={(path) => shell?.onOpenFile(path, filePath.replace(/[/\\][^/\\]*$/, ''))}
+        />
+      );
     case 'json':
       return <JsonOverlay {...common} {...preview} />;
     default:

@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { noDecisions } from '@orvik/shared/ports/decisions';
 import { openTestWindow, type TestWindow } from '@orvik/testkit/window';
@@ -149,6 +150,22 @@ test('a conversation that has grown too long can be compacted where the error sa
   await expect.poll(findSent).toBe('/compact');
   // The page reports what an agent fails with.
   expect(window.errors.splice(0)).toEqual([expect.stringContaining('No room')]);
+});
+
+test('a document that an answer leads to leads to others beside it', async () => {
+  const { page, server } = window;
+  const folder = server.workspace.rootPath;
+  // There is no desktop whose buttons an overlay could hide.
+  await page.evaluate('desktopAPI.setTrafficLightsVisible = async () => {}');
+  writeFileSync(join(folder, 'old list.md'), 'Go on with [the new one](new.md)');
+  const text = `See [the old list](${folder}/old list.md)`;
+  server.script.turns = [[{ type: 'text_complete', text, isIntermediate: false, turnId }, { type: 'complete' }]];
+  await page.getByRole('textbox').last().fill('Which list?');
+  await page.keyboard.press('Enter');
+  await page.getByRole('link', { name: 'the old list' }).click();
+  await page.getByRole('link', { name: 'the new one' }).click();
+  await page.getByRole('dialog').getByText('Read Failed').waitFor();
+  await page.keyboard.press('Escape');
 });
 
 test('a session that is deleted while it is open says so', async () => {

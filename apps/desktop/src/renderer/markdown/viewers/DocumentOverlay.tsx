@@ -31,7 +31,7 @@ export function DocumentOverlay(props: DocumentOverlayProps) {
       filePath={filePath}
       typeBadge={typeBadge}
       copyContent={content}
-      error={error === undefined ? undefined : { label: 'Write Failed', message: error }}
+      error={error === undefined ? undefined : { label: 'Read Failed', message: error }}
     >
       <article className="document-card">
         {variant === 'plan' && (
