@@ -116,7 +116,8 @@ export class SessionManager {
     const session = this.#core.sessions.get(sessionId);
     if (!session) return null;
     load.ensureMessagesLoaded(this.#core, session);
-    return managedToSession(session, { messages: withStreamedText(this.#core, session) });
+    const messages = backgroundTasks.withRunningTasks(session, withStreamedText(this.#core, session));
+    return managedToSession(session, { messages });
   }
   getSessionPath(sessionId: string): string | null {
     const session = this.#core.sessions.get(sessionId);

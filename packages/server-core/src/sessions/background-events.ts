@@ -137,12 +137,21 @@ function completeTask(core: SessionCore, session: ManagedSession, event: TaskCom
   }
   core.log.info('[bg-lifecycle] task completed', { sessionId: session.id, taskId, status: event.status });
   evictStaleBackgroundTasks(session);
+  if (end.status === 'failed') markCallFailed(core, session, known?.toolUseId);
   core.sendEvent({ ...event, sessionId: session.id }, session.workspace.id);
 
   const stoppedByUser = event.status === 'stopped' && known?.stopRequestedAt !== undefined && !session.taskRunId;
   if (core.keepBackgroundTasksAlive && !session.isProcessing && wasRunningHere && !stoppedByUser) {
     wakeSession(core, session, event, known);
   }
+}
+
+/** The call had succeeded in starting the work. */
+function markCallFailed(core: SessionCore, session: ManagedSession, toolUseId: string | undefined): void {
+  const call = toolUseId && session.messages.find((message) => message.toolUseId === toolUseId);
+  if (!call) return;
+  Object.assign(call, { toolStatus: 'error', isError: true });
+  core.persistSession(session);
 }
 
 function toTaskStatus(status: string): 'completed' | 'failed' | 'stopped' {

@@ -12,7 +12,7 @@ import { notifySessionActivity } from './session-listeners.ts';
 import { addTurnUsage, updateContextUsage, updateInputTokens } from './token-usage.ts';
 import { processToolResult, processToolStart } from './tool-events.ts';
 import { saveClaudeTurnAnchor, saveOmniTurnAnchor } from './turn-anchors.ts';
-import { attemptAuthRetry, keepStreamedText, recoverUndeliveredSteer } from './turn-end.ts';
+import { attemptAuthRetry, recoverUndeliveredSteer, settleOpenWork } from './turn-end.ts';
 import { isClaudeMessageUuid } from './turn-rules.ts';
 
 /**
@@ -159,7 +159,7 @@ function showError(core: SessionCore, session: ManagedSession, text: string): vo
   const { id: sessionId, workspace } = session;
   if (isExpectedError(core, session, text)) return;
   if (isAuthenticationFailure(text) && attemptAuthRetry(core, session)) return;
-  keepStreamedText(core, session);
+  settleOpenWork(core, session);
   const { timestamp } = appendMessage(core, session, { role: 'error', content: text });
   core.sendEvent({ type: 'error', sessionId, error: text, timestamp }, workspace.id);
 }
@@ -172,7 +172,7 @@ function showTypedError(core: SessionCore, session: ManagedSession, failure: Age
   const isAuthentication = code === 'invalid_api_key' || code === 'expired_oauth_token';
   if (isAuthentication && attemptAuthRetry(core, session, code)) return;
 
-  keepStreamedText(core, session);
+  settleOpenWork(core, session);
   const { timestamp } = appendMessage(core, session, {
     role: 'error',
     content: [title, message].filter(Boolean).join(': ') || 'An error occurred',
@@ -181,6 +181,7 @@ function showTypedError(core: SessionCore, session: ManagedSession, failure: Age
     errorDetails: details,
     errorOriginal: originalError,
     errorCanRetry: canRetry,
+    errorActions: actions,
   });
   const error = { code, title, message, actions, canRetry, details, originalError };
   core.sendEvent({ type: 'typed_error', sessionId, error, timestamp }, workspace.id);

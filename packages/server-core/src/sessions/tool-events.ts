@@ -131,17 +131,27 @@ export async function processToolResult(
 }
 
 /**
- * For the end of a turn, before the session is saved: gives calls without a result the outcome that windows show. One
- * that comes later takes its place.
+ * For the end of a turn, before the session is saved: gives calls without a result the outcome that windows show, and
+ * returns them. A result that comes later takes its place.
  */
-export function closeOpenCalls(session: ManagedSession, failure?: string): void {
-  for (const message of session.messages) {
-    if (message.toolStatus !== 'executing') continue;
+export function closeOpenCalls(session: ManagedSession, failure?: string): Message[] {
+  const open = session.messages.filter(({ toolStatus }) => toolStatus === 'executing');
+  for (const message of open) {
     maskBrowserInput(message);
     message.toolStatus = failure ? 'error' : 'completed';
     message.toolResult ??= failure ?? '';
     if (failure) message.isError = true;
   }
+  return open;
+}
+
+/** A call that got its outcome without a result of its own. */
+export function announceClosedCall(core: SessionCore, session: ManagedSession, call: Message): void {
+  const { toolUseId, toolName = 'unknown', toolResult: result = '', turnId, parentToolUseId, isError } = call;
+  if (!toolUseId) return;
+  const toolInput = isCanonicalBrowserToolName(toolName) ? call.toolInput : undefined;
+  const fields = { toolUseId, toolName, result, turnId, parentToolUseId, isError, toolInput };
+  core.sendEvent({ type: 'tool_result', sessionId: session.id, ...fields }, session.workspace.id);
 }
 
 /** No result told which field was one for passwords. */
@@ -192,11 +202,7 @@ function closeChildren(core: SessionCore, session: ManagedSession, parentToolUse
     child.toolStatus = 'completed';
     child.toolResult ??= '';
     core.log.info(`Tool call ${child.toolUseId} closed with its parent ${parentToolUseId}`);
-    const { toolUseId, toolName = 'unknown', toolResult: result, turnId } = child;
-    core.sendEvent(
-      { type: 'tool_result', sessionId: session.id, toolUseId, toolName, result, turnId, parentToolUseId },
-      session.workspace.id,
-    );
+    announceClosedCall(core, session, child);
   }
 }
 

@@ -19,7 +19,7 @@ import { type SendMessageExtra, sendMessage } from './send.ts';
 import { announceUserMessage } from './send-busy.ts';
 import { emitSessionComplete } from './session-listeners.ts';
 import { refreshTitleIfDrifted } from './titles.ts';
-import { closeOpenCalls } from './tool-events.ts';
+import { announceClosedCall, closeOpenCalls } from './tool-events.ts';
 import { finishSuggestionTrace } from './turn-decisions.ts';
 import { applyExternalSessionMetadata } from './workspace-watch.ts';
 
@@ -250,7 +250,14 @@ function closeTurn(core: SessionCore, session: ManagedSession, reason: TurnEndRe
   session.stopRequested = false;
   session.authRetryInProgress = false;
   keepStreamedText(core, session);
-  closeOpenCalls(session, FAILURES[reason]);
+  // The next turn may begin at once: windows would see these run on in it.
+  for (const call of closeOpenCalls(session, FAILURES[reason])) announceClosedCall(core, session, call);
+}
+
+/** For an error within a turn: windows take everything before it to have ended. */
+export function settleOpenWork(core: SessionCore, session: ManagedSession): void {
+  keepStreamedText(core, session);
+  closeOpenCalls(session, FAILURES.error);
 }
 
 /** Keeps what a turn has brought that ends together with the server. */

@@ -1,4 +1,5 @@
 import type { ToolPermissionRequest } from '../agent/core/pre-tool-use-types.ts';
+import type { ErrorAction } from '../agent/errors.ts';
 import type { PermissionMode } from '../agent/mode-types.ts';
 import type { ContextUsageSnapshot } from '../agent/usage.ts';
 
@@ -114,6 +115,9 @@ export interface Message {
   toolDisplayName?: string | undefined;
   toolDisplayMeta?: ToolDisplayMeta | undefined;
   isError?: boolean | undefined;
+  /** The call goes on after its turn; `taskId` names it. In no file. */
+  isBackground?: boolean | undefined;
+  taskId?: string | undefined;
 
   statusType?: string | undefined;
   infoLevel?: 'info' | 'warning' | 'error' | 'success' | undefined;
@@ -124,6 +128,7 @@ export interface Message {
   errorDetails?: string[] | undefined;
   errorOriginal?: string | undefined;
   errorCanRetry?: boolean | undefined;
+  errorActions?: ErrorAction[] | undefined;
 
   authRequestId?: string | undefined;
   authRequestType?: SourceAuthRequest['type'] | undefined;

@@ -1,7 +1,7 @@
 import type { SessionEvent } from '@orvik/shared/protocol/session-events';
 import { isParentTaskTool } from '@orvik/shared/utils/toolNames';
 import { applyMetadataEvent } from './metadata-events.ts';
-import { append, type NewMessage, patch } from './transcript.ts';
+import { append, isTooLargeResult, type NewMessage, patch } from './transcript.ts';
 import type { WindowMessage, WindowSession } from './types.ts';
 
 export interface SessionEventResult {
@@ -120,7 +120,7 @@ function finishTool(session: WindowSession, event: Event<'tool_result'>): Window
   const { toolUseId, toolName, turnId, parentToolUseId, toolInput, timestamp } = event;
   const toolResult = event.result ?? '';
   const looksFailed = event.isError || /^\s*(?:\[ERROR\]|[Ee]rror:)/.test(toolResult);
-  const isTooLarge = looksFailed && /Output has been saved to|Full output saved to/.test(toolResult);
+  const isTooLarge = looksFailed && isTooLargeResult(toolResult);
   const isError = looksFailed && !isTooLarge;
   const outcome = {
     toolResult,

@@ -27,6 +27,11 @@ export function patch(session: WindowSession, message: WindowMessage, change: Pa
   return { ...session, messages };
 }
 
+/** Whether the agent got a file in the place of a call's long output, which is reported like a failure. */
+export function isTooLargeResult(result: string): boolean {
+  return /Output has been saved to|Full output saved to/.test(result);
+}
+
 /** Of the last answer; what the agent says between tool calls is none. */
 export function findLastFinalMessageId(messages: readonly WindowMessage[]): string | undefined {
   return messages.findLast(({ role, isIntermediate, isStreaming }) => {

@@ -1,4 +1,3 @@
-import type { ErrorAction } from '@orvik/shared/agent/errors';
 import type { PermissionMode } from '@orvik/shared/agent/mode-types';
 import type { ThinkingLevel } from '@orvik/shared/config/thinking-levels';
 import type { Message } from '@orvik/shared/protocol/messages';
@@ -16,10 +15,7 @@ export interface WindowSession extends Omit<Session, 'messages'> {
 export interface WindowMessage extends Message {
   /** Id in the server's transcript, where the message had one of the window's own before. */
   serverId?: string | undefined;
-  errorActions?: ErrorAction[] | undefined;
-  /** The call goes on after its turn; `taskId` or `shellId` names it. */
-  isBackground?: boolean | undefined;
-  taskId?: string | undefined;
+  /** Of a command in the background. */
   shellId?: string | undefined;
   elapsedSeconds?: number | undefined;
 }

@@ -1,3 +1,4 @@
+import { isTooLargeResult } from '../../app/session/transcript.ts';
 import type { WindowMessage } from '../../app/session/types.ts';
 import { isAgentTool } from './tool-names.ts';
 import type { ActivityGroup, TaskOutputUsage, TurnActivity } from './types.ts';
@@ -8,14 +9,16 @@ export function turnActivityFromToolMessage(
   message: WindowMessage,
   earlier: readonly TurnActivity[] = [],
 ): TurnActivity {
-  const { id, toolName, toolUseId, toolInput, toolResult, timestamp, parentToolUseId: parentId } = message;
+  const { id, role, toolName, toolUseId, toolInput, toolResult, timestamp, parentToolUseId: parentId } = message;
   const { taskId, shellId, elapsedSeconds, isBackground } = message;
-  const content = toolResult || message.content;
+  // A call's own text only says that it runs, also when it has ended without output.
+  const content = role === 'tool' ? (toolResult ?? '') : message.content;
+  const isTooLarge = isTooLargeResult(content);
   const parent = parentId && earlier.findLast((activity) => activity.toolUseId === parentId);
   return {
     id,
     type: 'tool',
-    status: toStatus(message),
+    status: message.isError && isTooLarge ? 'completed' : toStatus(message),
     toolName,
     toolUseId,
     toolInput,
@@ -24,7 +27,7 @@ export function turnActivityFromToolMessage(
     displayName: message.toolDisplayName,
     toolDisplayMeta: message.toolDisplayMeta,
     timestamp,
-    error: message.isError ? toErrorText(content) : undefined,
+    error: message.isError && !isTooLarge ? toErrorText(content) : undefined,
     parentId,
     taskId,
     shellId,

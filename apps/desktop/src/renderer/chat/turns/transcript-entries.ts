@@ -45,7 +45,9 @@ export function createTranscriptBuilder(): (transcript: Transcript) => Transcrip
  * message before it. Keys count places, for ids change when the server has taken a message.
  */
 function splitIntoSections(messages: readonly WindowMessage[]): Section[] {
-  const visible = messages.filter(({ role, hidden }) => !hidden && role !== 'status');
+  const visible = messages.filter(({ role, hidden, content }) => {
+    return !hidden && role !== 'status' && (role !== 'assistant' || content.trim() !== '');
+  });
   // These follow the work that goes on.
   const isWaiting = ({ role, isQueued, isPending }: WindowMessage) => role === 'user' && (isQueued || isPending);
   const ordered = [...visible.filter((message) => !isWaiting(message)), ...visible.filter(isWaiting)];
@@ -94,7 +96,8 @@ function findLiveSection(sections: readonly Section[]): Section | undefined {
     const [message] = messages;
     return type !== 'user' || !(message?.isQueued || message?.isPending);
   });
-  return last?.type === 'assistant' ? last : undefined;
+  // Whatever follows an answer has a section of its own, also while the next message is on its way.
+  return last?.type === 'assistant' && !hasAnswer(last) ? last : undefined;
 }
 
 function buildEntry(section: Section, isLive: boolean, known: Built | undefined): Built {
@@ -113,9 +116,7 @@ function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
 
 function buildTurn({ key, messages }: Section, isLive: boolean, known: Built | undefined): AssistantTurn {
   const answer = messages.findLast(isAnswer);
-  const steps = sortAsSaid(
-    messages.filter((message) => message !== answer && (message.role === 'tool' || message.content.trim())),
-  );
+  const steps = sortAsSaid(messages.filter((message) => message !== answer));
   // While the answer streams in, the work log stays as it is.
   const knownTurn = known?.entry.type === 'assistant' ? known.entry : undefined;
   const knownSteps = new Set(known?.section.messages);
