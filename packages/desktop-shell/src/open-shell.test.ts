@@ -203,6 +203,12 @@ it("hears a window's own page and no frame inside it", async () => {
   expect(messages).toEqual(['page', 'new script']);
 });
 
+it('lets its pages copy and paste', async () => {
+  const window = await open('');
+  const copied = "navigator.clipboard.writeText('Copied').then(() => navigator.clipboard.readText())";
+  expect(await window.evaluate(copied)).toBe('Copied');
+});
+
 it("shows images of the application's own scheme", async () => {
   const window = await open('');
   const width = (name: string) =>

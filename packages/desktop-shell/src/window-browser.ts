@@ -44,7 +44,7 @@ interface OpenWindow {
 /** Function by which the helper reaches the host. */
 const HELPER_BINDING = 'tellHost';
 
-/** Without a question to the user. Each is granted by itself: a browser refuses a list with one name that it lacks. */
+/** Without a question to the user. */
 const PERMISSIONS = [
   'clipboardReadWrite',
   'clipboardSanitizedWrite',
@@ -183,17 +183,24 @@ export class WindowBrowser {
     await this.#helper.send('Runtime.enable');
     await this.#helper.send('Runtime.addBinding', { name: HELPER_BINDING });
     await this.#helper.evaluate(`shell.watch(${HELPER_BINDING})`);
-    await Promise.all(
-      PERMISSIONS.map((permission) =>
-        this.root.send('Browser.grantPermissions', { permissions: [permission] }).catch(() => {}),
-      ),
-    );
+    await this.#grantPermissions();
     await this.root.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: 'page' }],
     });
+  }
+
+  /** A browser refuses a list with one name that it lacks, and denies what the last list did not name. */
+  async #grantPermissions(): Promise<void> {
+    const grant = (...permissions: (typeof PERMISSIONS)[number][]) =>
+      this.root.send('Browser.grantPermissions', { permissions }).then(
+        () => true,
+        () => false,
+      );
+    const isKnown = await Promise.all(PERMISSIONS.map((permission) => grant(permission)));
+    await grant(...PERMISSIONS.filter((_, index) => isKnown[index]));
   }
 
   /** Gives a new page to the window that was opened for it; any other page is not the application's and is closed. */
