@@ -15,3 +15,15 @@ export function appendMessage(
   if (message.role === 'error') session.lastMessageRole = 'error';
   return message;
 }
+
+/** Tells the user something that also stands in the transcript for whoever opens the session later. */
+export function showNotice(
+  core: SessionCore,
+  session: ManagedSession,
+  content: string,
+  infoLevel?: 'warning' | 'error',
+): void {
+  const { timestamp } = appendMessage(core, session, { role: 'info', content, infoLevel });
+  const event = { type: 'info', sessionId: session.id, message: content, level: infoLevel, timestamp } as const;
+  core.sendEvent(event, session.workspace.id);
+}

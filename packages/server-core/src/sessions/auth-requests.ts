@@ -114,7 +114,8 @@ export async function completeAuthRequest(
     Object.assign(card, { authStatus, authError: error, authEmail: email, authWorkspace: workspace });
   }
   if (isPending) session.pendingAuthRequest = undefined;
-  core.sendEvent({ type: 'auth_completed', sessionId, requestId, success, cancelled, error }, session.workspace.id);
+  const outcome = { requestId, success, cancelled, error, email, workspace };
+  core.sendEvent({ type: 'auth_completed', sessionId, ...outcome }, session.workspace.id);
 
   if (success && sourceSlug) {
     const enabled = session.enabledSourceSlugs ?? [];

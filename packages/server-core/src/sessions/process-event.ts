@@ -2,7 +2,7 @@ import type { AgentEvent, TextCompleteEvent, TextDeltaEvent } from '@orvik/share
 import type { AgentError } from '@orvik/shared/agent/errors';
 import { getSessionPath } from '@orvik/shared/sessions/paths';
 import { clearPendingPlanExecution, markCompactionComplete } from '@orvik/shared/sessions/storage';
-import { appendMessage } from './append-message.ts';
+import { appendMessage, showNotice } from './append-message.ts';
 import { processBackgroundEvent } from './background-events.ts';
 import { OMNI_SDK_MESSAGE_ID_CACHE_LIMIT } from './constants.ts';
 import type { SessionCore } from './core.ts';
@@ -142,12 +142,11 @@ async function showInfo(
   message: string,
   compactionTrigger: 'manual' | 'auto' | undefined,
 ): Promise<void> {
+  if (!message.startsWith('Compacted')) return showNotice(core, session, message);
   const { id: sessionId, workspace, pendingPlanExecution } = session;
-  const statusType = message.startsWith('Compacted') ? 'compaction_complete' : undefined;
-  const timestamp = statusType
-    ? appendMessage(core, session, { role: 'info', content: message, statusType }).timestamp
-    : core.monotonic();
-  if (statusType && compactionTrigger === 'manual') {
+  const statusType = 'compaction_complete';
+  const { timestamp } = appendMessage(core, session, { role: 'info', content: message, statusType });
+  if (compactionTrigger === 'manual') {
     if (pendingPlanExecution) session.pendingPlanExecution = { ...pendingPlanExecution, awaitingCompaction: false };
     await markCompactionComplete(workspace.rootPath, sessionId);
     core.log.info(`Compaction complete in ${sessionId}, a pending plan is ready to run`);

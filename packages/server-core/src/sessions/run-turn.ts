@@ -7,7 +7,7 @@ import { getSessionPath } from '@orvik/shared/sessions/paths';
 import type { FileAttachment } from '@orvik/shared/utils/files';
 import { type PerfSpan, perf } from '@orvik/shared/utils/perf';
 import { getOrCreateAgent } from './agent-creation.ts';
-import { appendMessage } from './append-message.ts';
+import { appendMessage, showNotice } from './append-message.ts';
 import type { SessionCore, TurnEndReason } from './core.ts';
 import { findLastAnswer, type ManagedSession, type QueuedMessage } from './managed-session.ts';
 import { processEvent } from './process-event.ts';
@@ -294,7 +294,7 @@ function selectAttachments(
   if (omittedImages.length > 0) {
     const message = `Image attachment${omittedImages.length > 1 ? 's' : ''} not sent because image input is disabled for ${resolvedModel}.`;
     core.log.info(message);
-    core.sendEvent({ type: 'info', sessionId: session.id, message, level: 'warning' }, session.workspace.id);
+    showNotice(core, session, message, 'warning');
   }
   return attachments;
 }

@@ -307,7 +307,7 @@ describe('a sign-in that has run out', () => {
     sessions.script.turns.push([expired, { type: 'complete' }], answer('Done'));
     await send('first');
     await until(() => completions.length > 0);
-    expect(texts()).toEqual(['user: first', 'assistant: Done']);
+    expect(texts()).toEqual(['user: first', 'info: Token expired, refreshing session…', 'assistant: Done']);
     expect(sessions.agents.map(({ disposed }) => disposed)).toEqual([true, false]);
     expect(eventsOf('info')).toMatchObject([{ message: 'Token expired, refreshing session…' }]);
     expect(completions).toMatchObject([{ reason: 'complete' }]);

@@ -3,7 +3,7 @@ import type { AbortReason, PendingSteer } from '@orvik/shared/agent/backend/type
 import { createAgentError } from '@orvik/shared/agent/errors';
 import type { Message } from '@orvik/shared/protocol/messages';
 import { messageOf } from '@orvik/shared/utils/errors';
-import { appendMessage } from './append-message.ts';
+import { appendMessage, showNotice } from './append-message.ts';
 import { applyTurnOutcome } from './auto-metadata.ts';
 import { countRunningBackgroundWork, markOrphanedBackgroundTasks } from './background-tasks.ts';
 import { getBrowserPaneManagerForSession } from './browser-control.ts';
@@ -210,8 +210,7 @@ export function attemptAuthRetry(core: SessionCore, session: ManagedSession, err
   core.log.info(`Authentication failed in session ${sessionId}, trying once more with a new agent`);
   session.authRetryAttempted = true;
   session.authRetryInProgress = true;
-  const message = 'Token expired, refreshing session…';
-  core.sendEvent({ type: 'info', sessionId, message, timestamp: core.monotonic() }, session.workspace.id);
+  showNotice(core, session, 'Token expired, refreshing session…');
   // The agent is still handing over the event that brought us here.
   setImmediate(() => void repeatTurn(core, session, lastSent, errorCode));
   return true;

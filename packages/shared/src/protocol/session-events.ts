@@ -125,6 +125,9 @@ type UserRequestEvent =
       success: boolean;
       cancelled?: boolean | undefined;
       error?: string | undefined;
+      /** Who has signed in, and where. */
+      email?: string | undefined;
+      workspace?: string | undefined;
     }
   | { type: 'sources_changed'; enabledSourceSlugs: string[] };
 

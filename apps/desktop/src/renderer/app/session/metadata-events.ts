@@ -58,6 +58,8 @@ export function applyMetadataEvent(session: WindowSession, event: SessionEvent):
       return patchWhere(session, ({ authRequestId }) => authRequestId === event.requestId, {
         authStatus,
         authError: event.error,
+        authEmail: event.email,
+        authWorkspace: event.workspace,
       });
     }
     case 'message_annotations_updated':

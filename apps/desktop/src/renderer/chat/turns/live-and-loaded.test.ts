@@ -52,6 +52,11 @@ it.each<[string, ScriptStep[], string[]]>([
     [start('c'), { type: 'typed_error', error }, complete],
     ['1.1 error Error occurred, -', '1.2 error: Key: Wrong, Settings'],
   ],
+  [
+    'a notice between two steps',
+    [start('h'), result('h', 'ok'), { type: 'info', message: 'Reconnecting' }, start('i'), result('i', 'ok'), complete],
+    ['1.1 completed ok, -', '1.2 notice: Reconnecting', '1.3 completed ok, -'],
+  ],
   ['a turn that breaks off', [start('d')], ['1.1 error Interrupted, -']],
   ['an answer of blanks', [{ type: 'text_delta', text: ' ', turnId }, complete], []],
   [
