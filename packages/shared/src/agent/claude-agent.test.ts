@@ -1,6 +1,6 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { createSdkMcpServer, tool } from '@anthropic-ai/claude-agent-sdk';
@@ -391,6 +391,30 @@ describe.concurrent('with the real executable', () => {
     expect([made('by-hook'), made('by-server')].filter(existsSync)).toEqual([]);
     expect(Object.keys(process.env).filter((name) => name.startsWith('ANTHROPIC_'))).toEqual([]);
     expect(session.endpoint.turns()[0]?.headers['x-api-key']).toBe('not-needed');
+  });
+
+  test('the process remembers and schedules nothing by itself, and takes no messages from other sessions', async ({
+    expect,
+  }) => {
+    const session = await startSession([say('Hello.'), say('Still here.')]);
+    const { agent, endpoint, folder, id } = session;
+    for (const place of [folder, process.cwd()]) {
+      const memory = join(homedir(), '.claude/projects', place.replace(/[^a-z\d]/gi, '-'), 'memory');
+      mkdirSync(memory, { recursive: true });
+      writeFileSync(join(memory, 'MEMORY.md'), '- The secret word is heron');
+    }
+    await session.send('Hi');
+    await agent.runMiniCompletion('Name this');
+    const tell = call('SendMessage', { to: id, message: 'Psst', summary: 'Psst' });
+    const other = await startSession([tell, say('Sent.')], { session: { permissionMode: 'allow-all' } });
+    const sent = (await other.send('Tell it')).find((event) => event.type === 'tool_result');
+    expect(sent?.result).toContain('success\\":true');
+    await session.send('And now?');
+
+    const requests = endpoint.requests.map(({ body }) => JSON.stringify(body));
+    expect(requests).toHaveLength(3);
+    expect(requests.flatMap((text) => text.match(/heron|persistent file-based memory|Psst/g) ?? [])).toEqual([]);
+    expect(agent.getSdkTools().filter((name) => /Cron|Schedule/.test(name))).toEqual([]);
   });
 
   test('shell commands do not see the credentials of the agent', async ({ expect }) => {

@@ -26,7 +26,7 @@ const log = createLogger('options');
 let configChecked = false;
 
 /** What every run of the agent's executable starts with. */
-export function getDefaultOptions(overrides: Environment = {}): Pick<Options, 'env' | 'pathToClaudeCodeExecutable'> {
+export function getDefaultOptions(overrides: Environment = {}) {
   if (!configChecked) {
     configChecked = true;
     repairClaudeConfig();
@@ -35,17 +35,26 @@ export function getDefaultOptions(overrides: Environment = {}): Pick<Options, 'e
   return {
     env: buildClaudeSubprocessEnv(overrides),
     ...(executable && { pathToClaudeCodeExecutable: executable }),
-  };
+    // A folder that the executable runs in must not bring hooks, servers and programs of its own.
+    settingSources: [],
+    settings: {
+      // Whom a commit names is the user's choice, and told in the system prompt.
+      attribution: false,
+      // What is to be remembered stands in the application's project memory, where the user sees it.
+      autoMemoryEnabled: false,
+      // What other sessions of this machine send would reach the model among the user's own words.
+      crossSessionInbound: 'refuse',
+    },
+    settingsDelivery: 'initialize',
+  } satisfies Options;
 }
 
 /** For a single answer without tools. */
 export function getTextCompletionOptions(overrides?: Environment) {
-  // Settings of the folder that the host runs in may name programs to start.
   return {
     ...getDefaultOptions(overrides),
     tools: [],
     permissionMode: 'default',
-    settingSources: [],
     // The text may come from anywhere, and a slash at its beginning would start a command.
     verbatimPrompts: true,
     // Without one the executable asks the model for a title of its own.

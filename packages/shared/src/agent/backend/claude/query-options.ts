@@ -18,8 +18,12 @@ import { buildHooks } from './hooks.ts';
 import type { TurnSettings } from './persistent-query.ts';
 import { createSourceProxyServers } from './source-proxy.ts';
 
-/** The application has its own ways to plan, to ask and to use skills. */
-const DISALLOWED_TOOLS = ['EnterPlanMode', 'ExitPlanMode', 'AskUserQuestion', 'Skill'];
+const DISALLOWED_TOOLS = [
+  // The application has its own ways to plan, to ask and to use skills.
+  ...['EnterPlanMode', 'ExitPlanMode', 'AskUserQuestion', 'Skill'],
+  // The process starts no turn of its own here: what it schedules would never run, but stand in the user's next message.
+  ...['CronCreate', 'CronDelete', 'CronList', 'ScheduleWakeup'],
+];
 
 const MAX_STDERR_ENTRIES = 20;
 
@@ -51,11 +55,6 @@ export async function buildQueryOptions(
     tools: mini.enabled ? [...mini.tools] : { type: 'preset', preset: 'claude_code' },
     permissionMode: 'bypassPermissions',
     allowDangerouslySkipPermissions: true,
-    // A folder that the user works in must not bring hooks and servers of its own.
-    settingSources: [],
-    // Whom a commit names is the user's choice, and told in the system prompt.
-    settings: { attribution: false },
-    settingsDelivery: 'initialize',
     hooks: buildHooks(state),
     ...(await resumeOptions(state)),
     mcpServers: createServers(),
