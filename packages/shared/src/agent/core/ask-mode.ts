@@ -78,7 +78,17 @@ export function shouldPromptInAskMode(
   if (isHarmlessTool(toolName, input)) return undefined;
   if (toolName.startsWith('mcp__')) return askForMcpTool(toolName, input, options);
   if (toolName.startsWith('api_')) return askForApiCall(toolName.slice('api_'.length), input, options);
-  return askForTool(toolName, `Use tool: ${toolName}`, options);
+  return askForBuiltInTool(toolName, input, options);
+}
+
+/** A call as the user approves it, whole: its arguments begin at the margin, further lines of their texts do not. */
+export function describeArguments(toolName: string, input: ToolInput): string {
+  const { _intent, _displayName, ...args } = input;
+  const lines = Object.entries(args).map(([name, value]) => {
+    const text = typeof value === 'string' ? value : JSON.stringify(value);
+    return `${name}: ${text.replace(/\r\n|[\n\r\u2028\u2029]/g, '\n  ')}`;
+  });
+  return [toolName, ...lines].join('\n');
 }
 
 /**
@@ -154,7 +164,7 @@ function askForShellCommand(toolName: string, input: ToolInput, options: AskMode
   const { permissionManager, permissionsContext, workingDirectory = process.cwd(), onDebug } = options;
   const command = typeof input.command === 'string' ? input.command : '';
   // A monitor without a command watches an address.
-  if (toolName !== 'Bash' && !command) return askForTool(toolName, `Use tool: ${toolName}`, options);
+  if (toolName !== 'Bash' && !command) return askForBuiltInTool(toolName, input, options);
 
   const admin = classifyAdminApproval(command);
   if (admin) return admin;
@@ -218,6 +228,17 @@ function askForTool(toolName: string, description: string, options: AskModeOptio
     return undefined;
   }
   return { promptType: 'mcp_mutation', description, command: toolName, remember: commandEntry(toolName) };
+}
+
+/** What such a tool does depends on all that it is told, so no other call is covered by an approval. */
+function askForBuiltInTool(toolName: string, input: ToolInput, options: AskModeOptions): PromptInfo | undefined {
+  const command = describeArguments(toolName, input);
+  const key = `exact:${command}`;
+  if (options.permissionManager.isCommandWhitelisted(key)) {
+    options.onDebug?.(`Auto-allowing ${toolName} (previously approved)`);
+    return undefined;
+  }
+  return { promptType: 'mcp_mutation', description: `Use tool: ${toolName}`, command, remember: commandEntry(key) };
 }
 
 function commandEntry(key: string | undefined): RememberEntry | undefined {

@@ -12,6 +12,7 @@ import {
   SHELL_TOOLS,
   type ToolGateOptions,
 } from '../tool-gate.ts';
+import { describeArguments } from './ask-mode.ts';
 import { getCurrentDirectory, getGateOptions, runPreToolUseChecks } from './pre-tool-use.ts';
 import type {
   GuardedModeCall,
@@ -160,11 +161,12 @@ function describeToolCall(
   }
   const policy = evaluateMcpToolPolicy(toolName, input, gateOptions);
   if (policy.decision === 'allow') return undefined;
+  const isBuiltIn = !toolName.startsWith('mcp__');
   return {
     toolName,
     promptType: 'mcp_mutation',
-    description: toolName.startsWith('mcp__') ? policy.description : `Use tool: ${toolName}`,
-    command: toolName,
+    description: isBuiltIn ? `Use tool: ${toolName}` : policy.description,
+    command: isBuiltIn ? describeArguments(toolName, input) : toolName,
     arguments: input,
     workingDirectory,
   };

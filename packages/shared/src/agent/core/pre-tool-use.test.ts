@@ -243,6 +243,14 @@ describe('Ask to Edit', () => {
     expect(check('ask', 'TodoWrite', {}).type).toBe('allow');
     expect(check('ask', 'mcp__crm__create_contact', {})).toMatchObject({ description: 'MCP: crm/create_contact' });
   });
+
+  test('such a tool is shown with all that it is told, and an approval covers nothing else', () => {
+    const send = (message: string) => check('ask', 'SendMessage', { to: 'tester', message, _intent: 'x' });
+    const result = send('Go on\nto: nobody');
+    expect(result).toMatchObject({ command: 'SendMessage\nto: tester\nmessage: Go on\n  to: nobody' });
+    rememberAnswer(result);
+    expect([send('Go on\nto: nobody').type, send('Delete it all').type]).toEqual(['modify', 'prompt']);
+  });
 });
 
 test('a source that is not active is activated first', () => {
