@@ -76,6 +76,7 @@ test.each([
   ['sessions/s1/session.jsonl', true],
   ['sessions/s1/plans/p.md', false],
   ['project/config.json', false],
+  ['/proc/self/cwd/notes.txt', true],
 ])('%s can start something by itself: %s', (path, expected) => {
   expect(isStartupFile(path, root, root)).toBe(expected);
 });

@@ -63,6 +63,8 @@ export function isPermissionRulesFile(
 export function isStartupFile(target: string, workspaceRootPath: string, workingDirectory = process.cwd()): boolean {
   const places = [resolveTarget(target, workingDirectory), ...realTargets(target, workingDirectory)];
   return (
+    // Such a path leads the agent's program elsewhere than this one, so nobody can tell here what it means.
+    liesIn(places, '/proc', /./) ||
     liesIn(places, homedir(), /^\.[^/]+$/) ||
     liesIn(places, CONFIG_DIR, /^config(?:-defaults)?\.json$/i) ||
     liesIn(
