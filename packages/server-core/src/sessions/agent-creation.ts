@@ -210,9 +210,9 @@ function buildConversationCallbacks(core: SessionCore, session: ManagedSession) 
       forgetFork();
       saveNow();
     },
-    getRecoveryMessages: () => conversationOf(session).slice(-RECOVERY_MESSAGE_COUNT),
-    getBranchFallbackMessages: () => (session.branchFromMessageId ? conversationOf(session) : []),
-    getBranchSeedMessages: () => (isSeedOpen() ? conversationOf(session) : []),
+    getRecoveryMessages: () => pastConversationOf(session).slice(-RECOVERY_MESSAGE_COUNT),
+    getBranchFallbackMessages: () => (session.branchFromMessageId ? pastConversationOf(session) : []),
+    getBranchSeedMessages: () => (isSeedOpen() ? pastConversationOf(session) : []),
     markBranchSeedApplied() {
       if (!isSeedOpen()) return;
       session.branchSeedApplied = true;
@@ -229,9 +229,15 @@ function buildConversationCallbacks(core: SessionCore, session: ManagedSession) 
   } satisfies Partial<BackendCoreConfig>;
 }
 
+/** Without what the agent is being told now, and what waits in the queue. */
+function pastConversationOf({ messages, isProcessing, lastSent }: ManagedSession): RecoveryMessage[] {
+  const current = isProcessing ? lastSent?.messageIds : undefined;
+  return conversationOf({ messages: messages.filter(({ id, isQueued }) => !isQueued && !current?.includes(id)) });
+}
+
 /** What the user and the agent said to each other. */
-export function conversationOf(session: ManagedSession): RecoveryMessage[] {
-  return session.messages.flatMap(({ role, content, isIntermediate }) =>
+export function conversationOf({ messages }: Pick<ManagedSession, 'messages'>): RecoveryMessage[] {
+  return messages.flatMap(({ role, content, isIntermediate }) =>
     (role === 'user' || role === 'assistant') && !isIntermediate ? { type: role, content } : [],
   );
 }

@@ -5,7 +5,12 @@ import { dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { createSdkMcpServer, tool } from '@anthropic-ai/claude-agent-sdk';
 import { enterCleanEnvironment } from '@orvik/testkit/clean-env';
-import { type ModelEndpoint, type ModelStep, startModelEndpoint } from '@orvik/testkit/model-endpoint';
+import {
+  type ModelEndpoint,
+  type ModelRequestBody,
+  type ModelStep,
+  startModelEndpoint,
+} from '@orvik/testkit/model-endpoint';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { ensureConfigDir } from '../config/config-dir.ts';
 import { CONFIG_FILE } from '../config/config-write.ts';
@@ -327,6 +332,24 @@ describe.concurrent('with the real executable', () => {
     expect(stopped).toMatchObject([{ type: 'status', message: 'Interrupted' }, { type: 'complete' }]);
     expect(agent.isProcessing()).toBe(false);
     expect(textsOf(await session.send('Again'))).toEqual(['Fresh.']);
+  });
+
+  test('a background agent goes on after a stop', async ({ expect }) => {
+    const session = await startSession([], { session: { permissionMode: 'allow-all' } });
+    const launch = { description: 'Look', prompt: 'LOOK', subagent_type: 'general-purpose', run_in_background: true };
+    const main = [call('Agent', launch), { hang: true } as const];
+    const background = [call('Bash', { command: 'until [ -e go ]; do sleep 0.1; done' }), say('Seen.')];
+    const next = ({ messages }: ModelRequestBody) =>
+      (JSON.stringify(messages?.[0]).includes('LOOK') ? background : main).shift() ?? say('.');
+    session.endpoint.script(next, next, next, next);
+    const ended: AgentEvent[] = [];
+    session.agent.setBackgroundEventSink((event) => void (event.type === 'task_completed' && ended.push(event)));
+    const turn = session.send('Go');
+    await expect.poll(() => session.endpoint.turns().length).toBe(3);
+    session.agent.stopTurn();
+    await turn;
+    writeFileSync(join(session.folder, 'go'), '');
+    await expect.poll(() => ended).toMatchObject([{ status: 'completed' }]);
   });
 
   test('what was stopped before the process had it is told with the next message', async ({ expect }) => {

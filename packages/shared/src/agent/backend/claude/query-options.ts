@@ -53,6 +53,8 @@ export async function buildQueryOptions(
     title: host.sessionId,
     includePartialMessages: true,
     tools: mini.enabled ? [...mini.tools] : { type: 'preset', preset: 'claude_code' },
+    // A stop is for the turn; background work has a control of its own for each task.
+    perTaskStopAffordance: true,
     permissionMode: 'bypassPermissions',
     allowDangerouslySkipPermissions: true,
     hooks: buildHooks(state),

@@ -130,10 +130,10 @@ async function* attempt(state: ClaudeState, turn: RunningTurn, request: TurnRequ
   try {
     const isOver = yield* passMessages(state, turn, run, progress, openMessages());
     if (isOver) return undefined;
-    if (turn.aborted) return yield* endAborted(state, turn, progress);
+    if (turn.aborted) return yield* endAborted(state, turn);
     if (!progress.finished) throw new ProcessEndedError('no result');
   } catch (error) {
-    if (turn.aborted || error instanceof AbortError) return yield* endAborted(state, turn, progress);
+    if (turn.aborted || error instanceof AbortError) return yield* endAborted(state, turn);
     return yield* recoverFromFailure(state, run, progress, error);
   }
 
@@ -223,14 +223,8 @@ async function* passMessages(
   return false;
 }
 
-async function* endAborted(state: ClaudeState, turn: RunningTurn, progress: RunProgress): Attempt {
-  const { config } = state.host;
+async function* endAborted(state: ClaudeState, turn: RunningTurn): Attempt {
   yield* flushText(state);
-  // Interrupted before it said anything, a first message leaves no conversation to resume.
-  if (!progress.answered && state.conversationId && !config.getRecoveryMessages?.().length) {
-    state.conversationId = null;
-    config.onSdkSessionIdCleared?.();
-  }
   if (turn.abortReason === 'user_stop') yield { type: 'status', message: 'Interrupted' };
   yield { type: 'complete' };
   return undefined;
