@@ -1,4 +1,5 @@
 import { File, FileCode, FileText, Image, LoaderCircle, X } from 'lucide-react';
+import { memo } from 'react';
 import { useT } from '../../ui/i18n.ts';
 import { type ComposerAttachment, formatSize } from './attachments.ts';
 
@@ -43,7 +44,8 @@ export function AttachmentStrip({ attachments, loadingCount, disabled, onRemove 
   );
 }
 
-function Preview({ attachment }: { attachment: ComposerAttachment }) {
+/** Not drawn again with every letter that is typed below: an image may have megabytes. */
+const Preview = memo(function Preview({ attachment }: { attachment: ComposerAttachment }) {
   const { type, name, mimeType, base64, thumbnailBase64, size } = attachment;
   const Icon = ICONS[type];
   const thumbnail = thumbnailBase64 && `data:image/png;base64,${thumbnailBase64}`;
@@ -64,7 +66,7 @@ function Preview({ attachment }: { attachment: ComposerAttachment }) {
       </span>
     </span>
   );
-}
+});
 
 /** The ending says more to people than the type. */
 function getTypeCaption(name: string): string {

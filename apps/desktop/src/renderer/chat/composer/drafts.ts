@@ -15,6 +15,8 @@ export interface Draft {
 export const EMPTY_DRAFT: Draft = { text: '', attachments: [] };
 
 const SAVE_DELAY_MS = 400;
+/** Each save writes the files without a place of their own once more: with a large picture it waits for a longer pause. */
+const SAVED_CHARACTERS_PER_MS = 5000;
 
 interface DraftState {
   draft: Draft;
@@ -50,7 +52,11 @@ export function useDraft(sessionId: string): DraftAccess {
   }, [store, sessionId]);
   useEffect(() => {
     if (state.isSaved) return;
-    const timer = setTimeout(() => void saveDraft(store.get, store.set, sessionId), SAVE_DELAY_MS);
+    const length = state.draft.attachments.reduce((sum, { path, base64 = '' }) => {
+      return sum + (isFilePath(path) ? 0 : base64.length);
+    }, 0);
+    const delay = SAVE_DELAY_MS + length / SAVED_CHARACTERS_PER_MS;
+    const timer = setTimeout(() => void saveDraft(store.get, store.set, sessionId), delay);
     return () => clearTimeout(timer);
   }, [store, sessionId, state]);
 
