@@ -24,7 +24,8 @@ export function SettingsPage({ subpage }: { subpage: string }) {
     <>
       <PanelHeader title={t(page?.labelKey ?? 'sidebar.settings')} />
       {Content ? (
-        <div className="scroll">
+        // Each page begins at its top.
+        <div key={subpage} className="scroll">
           <div className="page">
             <Content />
           </div>

@@ -6,6 +6,7 @@ import {
   useDeferredValue,
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
@@ -63,6 +64,10 @@ export function SessionListPanel(props: SessionListPanelProps) {
   const ids = useMemo(() => groups.flatMap(({ items }) => items.map(({ id }) => id)), [groups]);
 
   const viewport = useRef<HTMLDivElement>(null);
+  const placeBeforeSearch = useRef(0);
+  useLayoutEffect(() => {
+    if (viewport.current) viewport.current.scrollTop = wanted ? 0 : placeBeforeSearch.current;
+  }, [wanted]);
   const navigation = useListNavigation({
     ids,
     selection: sessionSelection,
@@ -88,6 +93,10 @@ export function SessionListPanel(props: SessionListPanelProps) {
     // The field goes, and what had the focus in it.
     searchButton.current?.focus();
   };
+  const openSearch = () => {
+    placeBeforeSearch.current = viewport.current?.scrollTop ?? 0;
+    setQuery('');
+  };
   const isSearchOpen = query !== null;
   useEffect(() => {
     if (isSearchOpen) searchField.current?.focus();
@@ -104,7 +113,7 @@ export function SessionListPanel(props: SessionListPanelProps) {
           ref={searchButton}
           label={t('session.searchPlaceholder')}
           aria-expanded={isSearchOpen}
-          onClick={() => (isSearchOpen ? closeSearch() : setQuery(''))}
+          onClick={isSearchOpen ? closeSearch : openSearch}
         >
           <Search />
         </IconButton>
