@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readFileSync,
   realpathSync,
+  rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -84,12 +85,35 @@ test('a look at the state writes nothing and runs no program that the repository
   const root = newClone();
   const marker = join(root, '../ran');
   writeFileSync(join(root, 'monitor.sh'), `#!/bin/sh\ntouch '${marker}'\n`, { mode: 0o755 });
+  const inner = join(root, 'inner');
+  git(root, 'clone', '-q', git(root, 'remote', 'get-url', 'origin'), inner);
+  git(root, 'add', 'inner');
   git(root, 'config', 'core.fsmonitor', join(root, 'monitor.sh'));
-  // A changed time stamp makes an ordinary `git status` rewrite the index.
-  utimesSync(join(root, 'a.txt'), 1, 1);
+  for (const [folder, filter] of [
+    [root, 'a=b'],
+    [inner, 'c'],
+  ] as const) {
+    writeFileSync(join(folder, '.git/info/attributes'), `*.txt filter=${filter}`);
+    git(folder, 'config', `filter.${filter}.clean`, join(root, 'monitor.sh'));
+    git(folder, 'config', `filter.${filter}.required`, 'true');
+    // A changed time stamp makes an ordinary `git status` read the file and rewrite the index.
+    utimesSync(join(folder, 'a.txt'), 1, 1);
+  }
   const before = readFileSync(join(root, '.git/index'));
   expect(await formatVolatileGitDeveloperContext(root)).toContain('untrackedFiles: 1');
   expect(readFileSync(join(root, '.git/index')).equals(before)).toBe(true);
+  expect(existsSync(marker)).toBe(false);
+});
+
+test('missing objects are not fetched', async () => {
+  const root = newClone();
+  const marker = join(root, '../ran');
+  const tree = git(root, 'rev-parse', 'HEAD^{tree}');
+  rmSync(join(root, '.git/objects', tree.slice(0, 2), tree.slice(2)));
+  git(root, 'config', 'core.repositoryFormatVersion', '1');
+  git(root, 'config', 'extensions.partialClone', 'origin');
+  git(root, 'config', 'remote.origin.uploadpack', `touch '${marker}'; false`);
+  expect(await formatVolatileGitDeveloperContext(root)).toContain('worktreeState: unknown');
   expect(existsSync(marker)).toBe(false);
 });
 

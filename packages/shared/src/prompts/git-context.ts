@@ -132,10 +132,43 @@ async function readState(repoRoot: string): Promise<RepositoryState> {
   const [branch, upstream, output] = await Promise.all([
     runGit(repoRoot, ['branch', '--show-current']),
     runGit(repoRoot, ['rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{u}']),
-    runGit(repoRoot, ['status', '--porcelain=v1', '--branch', '--untracked-files=all']),
+    readStatus(repoRoot),
   ]);
   const detachedHead = branch ? undefined : await runGit(repoRoot, ['rev-parse', '--short', 'HEAD']);
   return { branch, detachedHead, upstream, status: parseStatus(output) };
+}
+
+/**
+ * Git would pass changed files through the filters that the repository names, look into submodules with theirs, and
+ * fetch missing objects with the repository's own program.
+ */
+async function readStatus(repoRoot: string): Promise<string | undefined> {
+  // One of the options above is always listed, so no output means that the filters are not known.
+  const list = ['config', '--null', '--show-scope', '--name-only', '--get-regexp', '^(filter\\.|core\\.fsmonitor$)'];
+  const fields = (await runGit(repoRoot, list))?.split('\0');
+  if (!fields) return undefined;
+  const ownFilters = fields.flatMap((name, index) =>
+    /^(?:local|worktree)$/.test(fields[index - 1] ?? '') && name.startsWith('filter.')
+      ? name.replace(/\.[^.]*$/, '')
+      : [],
+  );
+  const env: NodeJS.ProcessEnv = { ...process.env, GIT_NO_LAZY_FETCH: '1' };
+  let count = Number(env.GIT_CONFIG_COUNT) || 0;
+  // As variables, since a name may hold what ends it in an option.
+  for (const filter of new Set(ownFilters)) {
+    for (const [name, value] of [
+      ['clean', ''],
+      ['process', ''],
+      ['required', 'false'],
+    ]) {
+      env[`GIT_CONFIG_KEY_${count}`] = `${filter}.${name}`;
+      env[`GIT_CONFIG_VALUE_${count}`] = value;
+      count++;
+    }
+  }
+  env.GIT_CONFIG_COUNT = String(count);
+  const status = ['status', '--porcelain=v1', '--branch', '--untracked-files=all', '--ignore-submodules=dirty'];
+  return runGit(repoRoot, status, env);
 }
 
 function parseStatus(output: string | undefined): WorktreeStatus {
@@ -169,10 +202,11 @@ function parseStatus(output: string | undefined): WorktreeStatus {
 }
 
 /** The output without surrounding white space; undefined when there is none or the command failed. */
-async function runGit(folder: string, args: readonly string[]): Promise<string | undefined> {
+async function runGit(folder: string, args: readonly string[], env = process.env): Promise<string | undefined> {
   try {
     const { stdout } = await promisify(execFile)('git', [...GIT_OPTIONS, '-C', folder, ...args], {
       encoding: 'utf8',
+      env,
       timeout: GIT_TIMEOUT_MS,
       maxBuffer: GIT_OUTPUT_LIMIT,
       windowsHide: true,
