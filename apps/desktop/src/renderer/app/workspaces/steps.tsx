@@ -165,7 +165,7 @@ export function CreateStep({ onCreate, ...step }: CreateStepProps) {
         onValueChange={setName}
       />
       <fieldset className="grid grid-cols-1 gap-2">
-        <legend className="mb-1">{t('workspace.locationLabel')}</legend>
+        <legend className="field-label">{t('workspace.locationLabel')}</legend>
         <RadioCard
           name="location"
           checked={isDefault}
