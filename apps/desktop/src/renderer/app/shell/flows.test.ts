@@ -107,6 +107,17 @@ test('sessions keep their drafts while the user goes from one to the other', asy
   await page.getByRole('menuitem', { name: 'Delete' }).click();
   await button('Delete').click();
   await text('Pick up where you left off').waitFor();
-  await expect.poll(() => button('Carrier quotes').evaluate((row) => row === document.activeElement)).toBe(true);
+  const hasFocus = (name: string) => button(name).evaluate((row) => row === document.activeElement);
+  await expect.poll(() => hasFocus('Carrier quotes')).toBe(true);
+
+  // A new chat's field takes the focus, but not from the arrow keys.
+  await window.server.client.invoke('sessions:create', window.server.workspace.id, { name: 'Later' });
+  await button('Later').waitFor();
+  await page.keyboard.press('ArrowUp');
+  await page.getByRole('heading', { name: 'What should we work on?' }).waitFor();
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
+  expect(await hasFocus('Later')).toBe(true);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => field().evaluate((element) => element === document.activeElement)).toBe(true);
   expect(window.errors).toEqual([]);
 });

@@ -6,7 +6,7 @@ import { useLayerStack } from '../../ui/layers/LayerStackProvider.tsx';
 import { AttachmentStrip } from './AttachmentStrip.tsx';
 import type { ComposerAttachment } from './attachments.ts';
 import { type ConsoleSnippet, detectConsoleCommand } from './console-command.ts';
-import { hasTouchInput, useFocusRequests } from './focus-input.ts';
+import { hasTouchInput, isPassedInList, useFocusRequests } from './focus-input.ts';
 import { InlineMenu } from './InlineMenu.tsx';
 import { type InlineTrigger, removeTrigger, replaceTrigger } from './inline-trigger.ts';
 import type { Mentionables } from './mentions.ts';
@@ -84,7 +84,7 @@ export function ChatInput(props: ChatInputProps) {
   useEffect(() => {
     if (!props.autoFocus || hasTouchInput) return;
     // The focus zone around it appears in the same moment, and must see the focus come.
-    const frame = requestAnimationFrame(focus);
+    const frame = requestAnimationFrame(() => isPassedInList(sessionId) || focus());
     return () => cancelAnimationFrame(frame);
   }, []);
 

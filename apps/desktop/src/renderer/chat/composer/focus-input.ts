@@ -29,6 +29,13 @@ export function useFocusRequests(sessionId: string | undefined, focus: () => voi
   }, [sessionId, focus]);
 }
 
+/** Whether the session shows only since the arrow keys are on their way through a list: they must go on there. */
+export function isPassedInList(sessionId: string | undefined): boolean {
+  const focused = document.activeElement;
+  const isOnRow = !!sessionId && focused?.closest('[data-item-id]')?.getAttribute('data-item-id') === sessionId;
+  return isOnRow && focused.matches(':focus-visible');
+}
+
 /** Keyboards on the screen would come up with every focus that the user did not ask for. */
 export const hasTouchInput = matchMedia('(pointer: coarse)').matches;
 
