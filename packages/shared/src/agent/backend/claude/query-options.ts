@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { getSessionMessages, type McpSdkServerConfigWithInstance, type Options } from '@anthropic-ai/claude-agent-sdk';
 import { getModelContextWindow } from '../../../config/models.ts';
 import { formatPreferencesForPrompt, getCoAuthorPreference } from '../../../config/preferences.ts';
@@ -26,6 +27,8 @@ const DISALLOWED_TOOLS = [
 ];
 
 const MAX_STDERR_ENTRIES = 20;
+
+const FORK_POINT_LOOKS = 10;
 
 const log = createLogger('claude-agent');
 
@@ -95,9 +98,14 @@ async function resumeOptions({ conversationId, fork }: ClaudeState): Promise<Opt
 
 /** Sessions know an answer by the provider's id for it, the executable by the id of its last entry in the transcript. */
 async function findForkPoint({ conversationId, cwd }: ConversationFork, messageId: string): Promise<string> {
-  const messages = await getSessionMessages(conversationId, cwd ? { dir: cwd } : {});
-  const entry = messages.findLast(({ message }) => isRecord(message) && message.id === messageId);
-  return entry?.uuid ?? messageId;
+  for (let look = 1; look <= FORK_POINT_LOOKS; look++) {
+    const messages = await getSessionMessages(conversationId, cwd ? { dir: cwd } : {});
+    const entry = messages.findLast(({ message }) => isRecord(message) && message.id === messageId);
+    if (entry) return entry.uuid;
+    // The parent's process writes a little later than it speaks.
+    await wait(100);
+  }
+  return messageId;
 }
 
 /** Tells whether a process still offers the tools that the sources have now. */
