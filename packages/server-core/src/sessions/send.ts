@@ -71,6 +71,9 @@ export async function sendMessage(
       announceUserMessage(core, session, userMessage, 'accepted', options?.optimisticMessageId);
       // A stop may have ended the turn during a slow save: windows would wait for its answer for ever.
       if (!session.isProcessing) sendComplete(core, session);
+    } else if (!isAuthRetry) {
+      // As sent: after a crash the next server must not send it once more.
+      await core.saveNow(session);
     }
     await answerMessage(core, turn, { userMessage, isNew: !known });
   } finally {

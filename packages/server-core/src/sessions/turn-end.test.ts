@@ -242,6 +242,22 @@ describe('the queue', () => {
     expect(eventsOf('error')).toMatchObject([{ error: 'Overloaded' }]);
   });
 
+  test('does not hold on disk what the agent is told', async () => {
+    const go = Promise.withResolvers<void>();
+    sessions.script.turns.push([{ wait: go.promise }, ...answer('One')], [{ wait: never }]);
+    await send('first');
+    await until(isChatting);
+    await send('a');
+    go.resolve();
+    await until(() => asked().length === 2);
+    const stored = loadSession(sessions.workspace.rootPath, session.id);
+    expect(stored?.messages.map(({ content, isQueued }) => [content, isQueued === true])).toEqual([
+      ['first', false],
+      ['One', false],
+      ['a', false],
+    ]);
+  });
+
   test('outlives the server when it stops, and a message that it cannot start is reported', async () => {
     const go = Promise.withResolvers<void>();
     sessions.script.turns.push([{ wait: go.promise }, ...answer('One')]);
