@@ -120,13 +120,13 @@ function styles() {
     :host { all: initial; color-scheme: inherit; }
     dialog {
       --line: var(--border-strong, #8886);
-      box-sizing: border-box; width: min(30rem, 90vw); padding: 1rem; border: 0; border-radius: 12px;
+      box-sizing: border-box; width: min(30rem, 90vw); padding: 1rem; border: 0; border-radius: 14px;
       font: 13px / 20px var(--font-sans, system-ui, sans-serif); color: var(--text, CanvasText);
       background: var(--surface-floating, Canvas); box-shadow: var(--shadow-dialog, 0 1rem 3rem #0006);
       overflow-wrap: anywhere;
     }
     dialog::backdrop { background: var(--scrim, #0005); }
-    h2 { margin: 0 0 0.75rem; font: inherit; font-weight: 600; }
+    h2 { margin: 0 0 0.75rem; font: inherit; font-weight: 550; }
     p { margin: 0 0 0.5rem; white-space: pre-wrap; }
     .detail { color: var(--text-secondary, GrayText); }
     .buttons { display: flex; justify-content: flex-end; flex-wrap: wrap; gap: 0.5rem; margin-top: 1rem; }
@@ -145,7 +145,7 @@ function styles() {
       border: 1px solid var(--border-control, #8886); border-radius: 6px; font: inherit; color: inherit;
       background: transparent;
     }
-    .list { height: 16rem; margin: 0 0 0.5rem; padding: 4px; border: 1px solid var(--line); border-radius: 8px; overflow: auto; }
+    .list { height: 16rem; margin: 0 0 0.5rem; padding: 4px; border: 1px solid var(--line); border-radius: 10px; overflow: auto; }
     .list button { display: block; width: 100%; border: 0; font-weight: 400; text-align: start; }
     .list button:focus-visible { outline-offset: -2px; }
     .list button[aria-selected='true'] { background: var(--fill-selected, #8884); }
