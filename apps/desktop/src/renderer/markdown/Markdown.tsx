@@ -45,8 +45,9 @@ export interface MarkdownProps {
 
 /** Turns Markdown into the window's rich text. Of a text that grows, only the last block is rendered again. */
 export function Markdown(props: MarkdownProps) {
-  const { children: source, mode = 'minimal', className, onUrlClick, onFileClick } = props;
+  const { mode = 'minimal', className, onUrlClick, onFileClick } = props;
   const { collapsible = false, showTags = false, isStreaming = false, hideFirstMermaidExpand = true } = props;
+  const source = isStreaming ? props.children.replace(BEGUN_LIST, '') : props.children;
   const plugins = collapsible ? FOLDING_PLUGINS : showTags ? TYPED_PLUGINS : REHYPE_PLUGINS;
   const firstDiagram = hideFirstMermaidExpand ? findFirstDiagram(source) : undefined;
   const context = useMemo(() => ({ onUrlClick, onFileClick, firstDiagram }), [onUrlClick, onFileClick, firstDiagram]);
@@ -59,7 +60,13 @@ export function Markdown(props: MarkdownProps) {
     [source, isWhole],
   );
   return (
-    <div className={cx('markdown-content', className)} data-mode={mode} onClickCapture={keepPage} onAuxClick={keepPage}>
+    <div
+      className={cx('markdown-content', className)}
+      data-mode={mode}
+      data-streaming={isStreaming || undefined}
+      onClickCapture={keepPage}
+      onAuxClick={keepPage}
+    >
       <MarkdownContext value={context}>
         {blocks.map(({ content, start, fence }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: blocks only join at the end, and equal ones must differ
@@ -77,6 +84,9 @@ export function Markdown(props: MarkdownProps) {
     </div>
   );
 }
+
+/** The first sign of a list, which until the next one makes a heading of the lines above it. */
+const BEGUN_LIST = /\n[ \t>]*(?:-+|=+)[ \t]*$/;
 
 interface BlockProps {
   source: string;

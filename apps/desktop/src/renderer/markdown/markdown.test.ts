@@ -107,6 +107,14 @@ test('while an answer grows, only its last block changes', async () => {
   expect(await article().getByText('same').count()).toBe(2);
 });
 
+test('a list that begins makes no heading of the line above it', async () => {
+  await show('Three steps:\n-', true);
+  await article().getByText('Three steps:').waitFor();
+  expect(await article().getByRole('heading').count()).toBe(0);
+  await show('Three steps:\n-');
+  await article().getByRole('heading', { name: 'Three steps:' }).waitFor();
+});
+
 test('what cannot be drawn shows its source', async () => {
   await show('```mermaid\nflowchart LR\n  [[[\n```\n\n```json\n{no}\n```\n\n```datatable\n{}\n```\n\n$\\frac{1$');
   for (const source of ['[[[', '{no}', '{}', '\\frac{1']) await article().getByText(source).first().waitFor();

@@ -5,6 +5,6 @@ export const KATEX_OPTIONS = {
   // Chinese in a formula is no reason for a warning.
   strict: false,
   maxSize: 50,
-  // In place of a red source.
-  errorColor: 'var(--destructive-text)',
+  // In place of a red source; the style sheet has another one for a formula that is still being written.
+  errorColor: 'var(--formula-error, var(--destructive-text))',
 } as const;
