@@ -149,6 +149,7 @@ export function ChatInput(props: ChatInputProps) {
         if (dropped.length === 0 || disabled || !onAttachmentsChange) return;
         event.preventDefault();
         void files.add(dropped);
+        focus();
       }}
     >
       {props.header}

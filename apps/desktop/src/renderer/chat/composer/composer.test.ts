@@ -181,6 +181,20 @@ test('text and files outlast a new start, and go with the message', async () => 
   await expect.poll(() => server.client.invoke('drafts:get', sessionId)).toBeNull();
 });
 
+test('what an office program has copied is pasted as text, not as the picture beside it', async () => {
+  const paste = (types: string[]) =>
+    window.page.evaluate((types) => {
+      const clipboardData = new DataTransfer();
+      for (const type of types) clipboardData.setData(type, 'a');
+      clipboardData.items.add(new File(['a'], 'image.png', { type: 'image/png' }));
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      return document.activeElement?.dispatchEvent(event) ? 'text' : 'file';
+    }, types);
+  expect(await paste(['text/plain', 'text/html'])).toBe('text');
+  // A picture of a page, and a file with its name.
+  expect([await paste(['text/html']), await paste(['text/plain'])]).toEqual(['file', 'file']);
+});
+
 test('a message that the server refuses comes back before what was written since', async () => {
   const { page, server } = window;
   const refusal = Promise.withResolvers<void>();

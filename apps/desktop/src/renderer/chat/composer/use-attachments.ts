@@ -67,7 +67,10 @@ export function useAttachments({ attachments, onChange, disabled }: AttachmentsO
     add,
     remove: (attachment) => change(latest.current.filter((each) => each !== attachment)),
     paste(event) {
-      const files = [...event.clipboardData.files];
+      const { clipboardData } = event;
+      // Office programs add a picture of the text.
+      const isText = clipboardData.types.includes('text/html') && clipboardData.getData('text/plain').trim() !== '';
+      const files = isText ? [] : [...clipboardData.files];
       if (disabled || files.length === 0) return;
       event.preventDefault();
       void add(files, namePastedFiles(files, latest.current));
