@@ -44,6 +44,10 @@ export function getDefaultOptions(overrides: Environment = {}) {
       autoMemoryEnabled: false,
       // What other sessions of this machine send would reach the model among the user's own words.
       crossSessionInbound: 'refuse',
+      // Sources, skills and plugins come from the application, not from the account at the provider.
+      disableClaudeAiConnectors: true,
+      syncClaudeAiSkills: false,
+      syncClaudeAiPlugins: false,
     },
     settingsDelivery: 'initialize',
   } satisfies Options;
