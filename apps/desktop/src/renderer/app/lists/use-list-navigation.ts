@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type MouseEvent, type RefObject, useEffect, useRef } from 'react';
+import { getLastFocused } from '../../ui/focus/return-focus.ts';
 import { useActionHandler } from '../../ui/hotkeys/HotkeyProvider.tsx';
 import type { createSelectionStore } from '../../ui/selection/create-selection-store.ts';
 
@@ -42,6 +43,16 @@ export function useListNavigation({ ids, selection, openId, onOpen, onEnter, lis
     const { ids, state } = latest.current;
     if (openId !== null && openId !== state.selected) state.select(openId, ids.indexOf(openId));
   }, [openId]);
+  const shown = useRef(ids);
+  useEffect(() => {
+    const before = shown.current;
+    shown.current = ids;
+    // The row that had the focus has left the list, as after archiving it: the next one takes its place.
+    const lost = document.activeElement === document.body && findItemId(getLastFocused() ?? document.body);
+    const index = lost && !ids.includes(lost) ? before.indexOf(lost) : -1;
+    const next = index >= 0 && (ids[index] ?? ids.at(-1));
+    if (next) findButton(listRef.current, next)?.focus();
+  }, [ids, listRef]);
   useActionHandler('navigator.clearSelection', state.clearMultiSelect, { enabled: () => isMultiSelectActive });
 
   const open = (id: string) => {

@@ -119,5 +119,11 @@ test('sessions keep their drafts while the user goes from one to the other', asy
   expect(await hasFocus('Later')).toBe(true);
   await page.keyboard.press('Enter');
   await expect.poll(() => field().evaluate((element) => element === document.activeElement)).toBe(true);
+  // A row that leaves the list hands the focus to the next.
+  await button('Later').focus();
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('menuitem', { name: 'Archive' }).waitFor();
+  await page.keyboard.press('a');
+  await expect.poll(() => hasFocus('Carrier quotes')).toBe(true);
   expect(window.errors).toEqual([]);
 });

@@ -3,6 +3,8 @@ import { useState } from 'react';
 /** What had the focus last, menus apart: their items are gone when the dialog that they open closes. */
 let lastFocused: HTMLElement | null = null;
 
+export const getLastFocused = (): HTMLElement | null => lastFocused;
+
 /** Returns the function that stops it. One in each window. */
 export function trackFocus(): () => void {
   const onFocusIn = ({ target }: FocusEvent) => {
