@@ -191,7 +191,7 @@ function CompactLayout() {
   return (
     <div className="window compact">
       <CompactPanelStack layer="navigator" isDetailActive={panel !== undefined}>
-        <section className="panel navigator">
+        <section className="panel navigator" data-list={list.navigator}>
           <Navigator
             leadingAction={
               list.navigator === 'settings' ? (
