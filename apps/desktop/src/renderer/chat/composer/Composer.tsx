@@ -1,5 +1,5 @@
 import { Folder, Square } from 'lucide-react';
-import { useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { getSessionStatus } from '../../app/labels/status-name.ts';
 import { NavigationContext } from '../../app/navigation/context.ts';
 import { getNextPermissionMode } from '../../app/session/permission-cycle.ts';
@@ -62,12 +62,12 @@ export interface ComposerProps {
 }
 
 /** The foot of a session's chat: how the agent works, the message being written, and the keys that help with it. */
-export function Composer(props: ComposerProps) {
+export const Composer = memo(function Composer(props: ComposerProps) {
   const shell = useAppShell();
   const session = useSessionFields(props.sessionId);
   if (!shell || !session) return null;
   return <SessionComposer key={props.sessionId} {...props} shell={shell} session={session} />;
-}
+});
 
 function SessionComposer(props: ComposerProps & { shell: AppShellState; session: SessionFields }) {
   const { sessionId, shell, session, structuredInput, onSubmit, followUps = [] } = props;

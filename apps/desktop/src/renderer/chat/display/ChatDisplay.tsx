@@ -11,12 +11,13 @@ import { Button } from '../../ui/kit/Button.tsx';
 import { EmptyPanel, Skeleton, useSkeleton } from '../../ui/kit/Surface.tsx';
 import { toast } from '../../ui/toast/toast.ts';
 import { describeRequest } from '../cards/describe-request.ts';
-import type { Interaction } from '../cards/types.ts';
+import type { Interaction, InteractionResponse } from '../cards/types.ts';
 import { Composer } from '../composer/Composer.tsx';
 import { addToDraft } from '../composer/drafts.ts';
+import type { FollowUpItem } from '../composer/FollowUpChips.tsx';
 import { focusComposer } from '../composer/focus-input.ts';
 import { createTranscriptBuilder } from '../turns/transcript-entries.ts';
-import { findPendingFollowUps } from './follow-ups.ts';
+import { findPendingFollowUps, type PendingFollowUp } from './follow-ups.ts';
 import { PanelHeader } from './PanelHeader.tsx';
 import { SessionHeader } from './SessionHeader.tsx';
 import { SourceSuggestionChips } from './SourceSuggestionChips.tsx';
@@ -92,6 +93,12 @@ function Conversation({ session, isLoading }: { session: WindowSession; isLoadin
     return () => cancelAnimationFrame(frame);
   }, [id, isLoading]);
 
+  // The same as long as they can be: the composer must not be drawn anew for every word of an answer.
+  const notes = useMemo(() => (followUps.length > 0 ? followUps.map(toFollowUpItem) : undefined), [followUps]);
+  const respond = useCallback(
+    (response: InteractionResponse) => interaction && void actions.respond(interaction, response),
+    [actions, interaction],
+  );
   const { send } = actions;
   const sendAndFollow = useCallback<typeof send>(
     (...message) => {
@@ -130,16 +137,16 @@ function Conversation({ session, isLoading }: { session: WindowSession; isLoadin
       <Composer
         sessionId={id}
         structuredInput={interaction}
-        onStructuredResponse={(response) => interaction && void actions.respond(interaction, response)}
+        onStructuredResponse={respond}
         onSubmit={sendAndFollow}
-        followUps={followUps.map(({ annotationId, quote, note }) => ({
-          id: annotationId,
-          selectedText: quote,
-          noteLabel: note,
-        }))}
+        followUps={notes}
       />
     </>
   );
+}
+
+function toFollowUpItem({ annotationId, quote, note }: PendingFollowUp): FollowUpItem {
+  return { id: annotationId, selectedText: quote, noteLabel: note };
 }
 
 /** What the agent has asked first. */

@@ -81,8 +81,8 @@ const CodeChunk = memo(function CodeChunk({ text, lines }: CodeChunkProps) {
     <span className="code-chunk">
       {lines.map((line, index) => [
         index > 0 && '\n',
-        // biome-ignore lint/suspicious/noArrayIndexKey: a token is its place in the line
-        line.map((token, place) => <Token key={`${index}.${place}`} {...token} />),
+        // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place in the code
+        <Line key={index} tokens={line} />,
       ])}
       {text.slice(known - 1)}
     </span>
@@ -96,6 +96,12 @@ function isSameChunk(previous: CodeChunkProps, next: CodeChunkProps): boolean {
     previous.lines.every((line, index) => line === next.lines[index])
   );
 }
+
+/** Of code that is being written, only the new lines are drawn. */
+const Line = memo(function Line({ tokens }: { tokens: CodeLine }) {
+  // biome-ignore lint/suspicious/noArrayIndexKey: a token is its place in the line
+  return tokens.map((token, place) => <Token key={place} {...token} />);
+});
 
 function Token({ text, color, isItalic, isBold }: CodeLine[number]) {
   if (!color && !isItalic && !isBold) return text;
