@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { memo, type ReactNode } from 'react';
 import { getSessionStatus } from '../../app/labels/status-name.ts';
 import { useAppShell } from '../../app/session/shell-context.ts';
 import { getSessionTitle } from '../../app/session/title.ts';
@@ -19,22 +19,34 @@ export interface SessionHeaderProps {
 export function SessionHeader({ session, menu }: SessionHeaderProps) {
   // The title may be a text of the window's.
   useT();
+  const { id, name, labels } = session;
+  const title = getSessionTitle(session);
+  return <Header id={id} name={name} labels={labels} title={title} statusId={getSessionStatus(session)} menu={menu} />;
+}
+
+interface HeaderProps extends Pick<WindowSession, 'id' | 'name' | 'labels'> {
+  title: string;
+  statusId: string;
+  menu: ReactNode;
+}
+
+/** Gets no transcript: every word of an answer would draw it anew. */
+const Header = memo(function Header({ id, name, labels = [], title, statusId, menu }: HeaderProps) {
   const shell = useAppShell();
   const isCompact = shell?.isCompactMode ?? false;
-  const { id, labels = [] } = session;
   return (
     <PanelHeader
       titleRow={
         <>
           <SessionStatusButton
             sessionId={id}
-            statusId={getSessionStatus(session)}
+            statusId={statusId}
             statuses={shell?.sessionStatuses ?? []}
             isCompact={isCompact}
-            onSelect={(statusId) => shell?.onSessionStatusChange(id, statusId)}
+            onSelect={(next) => shell?.onSessionStatusChange(id, next)}
           />
-          <h1 className="truncate panel-title" title={getSessionTitle(session)}>
-            {getSessionTitle(session)}
+          <h1 className="truncate panel-title" title={title}>
+            {title}
           </h1>
           <SessionLabels
             sessionLabels={labels}
@@ -47,9 +59,9 @@ export function SessionHeader({ session, menu }: SessionHeaderProps) {
       actions={
         <>
           {menu}
-          <SessionInfoPopover session={session} />
+          <SessionInfoPopover session={{ id, name }} />
         </>
       }
     />
   );
-}
+});

@@ -13,8 +13,10 @@ import { SessionFiles } from './SessionFiles.tsx';
 
 const RENAME_DELAY_MS = 500;
 
+type NamedSession = Pick<WindowSession, 'id' | 'name'>;
+
 /** The session's name and files, behind a button of its header. */
-export function SessionInfoPopover({ session }: { session: WindowSession }) {
+export function SessionInfoPopover({ session }: { session: NamedSession }) {
   const t = useT();
   const isCompact = useAppShell()?.isCompactMode ?? false;
   const onCloseAutoFocus = returnToComposer(session.id);
@@ -37,7 +39,7 @@ export function SessionInfoPopover({ session }: { session: WindowSession }) {
   );
 }
 
-function SessionInfo({ session: { id, name = '' } }: { session: WindowSession }) {
+function SessionInfo({ session: { id, name = '' } }: { session: NamedSession }) {
   const t = useT();
   const [title, setTitle] = useState(name);
   const pending = useRef<string>(undefined);
