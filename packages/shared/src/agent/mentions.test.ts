@@ -46,6 +46,7 @@ test.each([
   ['[file:D:/x/a.ts]', 'C:\\proj', '[Mentioned file: a.ts (at D:/x/a.ts)]'],
   ['[folder:\\\\host\\share]', 'C:\\proj', '[Mentioned folder: \\\\host\\share (at \\\\host\\share)]'],
   ['[file:]', '/w', '[file:]'],
+  ['[file:\nand [folder:\nb]', '/w', '[file:\nand [folder:\nb]'],
 ])('%s in %s becomes %s', (text, folder, expected) => {
   expect(resolveFileMentions(text, folder)).toBe(expected);
 });

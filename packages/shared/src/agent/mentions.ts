@@ -20,8 +20,9 @@ export interface MentionToken {
 /** A skill may be qualified by where it comes from: "[skill:My Workspace:report]". */
 const SKILL = /\[skill:(?:[\w .-]+:)?([\w-]+)\]/g;
 const SOURCE = /\[source:([\w-]+)\]/g;
-const FILE = /\[file:([^\]]+)\]/g;
-const FOLDER = /\[folder:([^\]]+)\]/g;
+// No path is longer, or goes on in the next line: a bracket that nobody closes must not swallow the text after it.
+const FILE = /\[file:([^\]\r\n]{1,4096})\]/g;
+const FOLDER = /\[folder:([^\]\r\n]{1,4096})\]/g;
 
 export function parseMentions(
   text: string,
