@@ -41,6 +41,8 @@ const connections = () => window.server.client.invoke('LLM_Connection:list');
 
 test('a new user connects a model and gets an answer, in Chinese', async () => {
   const { page, server } = window;
+  const other = await window.openPage({ language: 'zh-Hans' });
+  await other.getByRole('button', { name: '开始使用' }).waitFor();
   await button('开始使用').click();
   await button(/^使用其他提供商/).click();
   await button(/^提供商/).click();
@@ -64,6 +66,10 @@ test('a new user connects a model and gets an answer, in Chinese', async () => {
   await page.getByRole('heading', { name: '一切就绪' }).waitFor();
   expect(await connections()).toMatchObject([{ slug: 'anthropic-api', baseUrl: endpoint.url, authType: 'none' }]);
   expect(endpoint.requests.length).toBeGreaterThan(0);
+  // The user goes to another window, which asks no more.
+  await other.evaluate(() => dispatchEvent(new Event('focus')));
+  await other.getByText('还没有会话').waitFor();
+  await other.close();
 
   await button('开始使用').click();
   await page.keyboard.press('Control+n');

@@ -66,16 +66,22 @@ export function WindowRoot({ renderSetup, children }: WindowRootProps) {
 function SetupGate({ renderSetup, children }: Required<WindowRootProps>) {
   const [needsSetup, setNeedsSetup] = useState<boolean | null>(null);
   useEffect(() => {
-    bridge()
-      .getSetupNeeds()
-      .then(
-        ({ isFullyConfigured }) => setNeedsSetup(!isFullyConfigured),
-        (error) => {
-          console.error('[App] Failed to learn whether a model is set up:', error);
-          setNeedsSetup(false);
-        },
-      );
-  }, []);
+    if (needsSetup === false) return;
+    const check = () =>
+      bridge()
+        .getSetupNeeds()
+        .then(
+          ({ isFullyConfigured }) => setNeedsSetup(!isFullyConfigured),
+          (error) => {
+            console.error('[App] Failed to learn whether a model is set up:', error);
+            setNeedsSetup((known) => known ?? false);
+          },
+        );
+    if (needsSetup === null) void check();
+    // Another window may have done it meanwhile.
+    window.addEventListener('focus', check);
+    return () => window.removeEventListener('focus', check);
+  }, [needsSetup]);
   if (needsSetup === null) return null;
   return needsSetup ? renderSetup?.(() => setNeedsSetup(false)) : children;
 }
