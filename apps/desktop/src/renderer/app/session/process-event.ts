@@ -179,7 +179,7 @@ function failTurn(session: WindowSession, error: Partial<NewMessage>): WindowSes
 function describeError(error: Event<'typed_error'>['error']): Partial<WindowMessage> {
   const { code, title, message, details, originalError, canRetry, actions } = error;
   return {
-    content: title ? `${title}: ${message}` : message,
+    content: [title, message].filter(Boolean).join(': ') || 'An error occurred',
     errorCode: code,
     errorTitle: title,
     errorDetails: details,

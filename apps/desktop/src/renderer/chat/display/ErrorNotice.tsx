@@ -23,12 +23,13 @@ export function ErrorNotice({ message, onRetry, onCompact, onUrlClick }: ErrorNo
   const navigation = useContext(NavigationContext);
   const [hasDetails, setHasDetails] = useState(false);
   const { content, errorTitle: title, errorDetails = [], errorOriginal, errorCanRetry, errorActions = [] } = message;
-  const text = title && content.startsWith(`${title}: `) ? content.slice(title.length + 2) : content;
+  // The content begins with the title, if there is one.
+  const text = title && content.startsWith(title) ? content.slice(title.length).replace(/^: /, '') : content;
   const details = [...errorDetails, ...(errorOriginal ? [errorOriginal] : [])].join('\n');
   const settings = errorActions.find(({ action }) => action === 'settings' || action === 'reauth');
   const compact = onCompact && errorActions.find(({ command }) => command === '/compact');
   return (
-    <NoticeBox type="error" title={title ?? t('common.error')} text={text} onUrlClick={onUrlClick}>
+    <NoticeBox type="error" title={title || t('common.error')} text={text} onUrlClick={onUrlClick}>
       {(details || settings || compact || (errorCanRetry && onRetry)) && (
         <div className="actions">
           {errorCanRetry && onRetry && <Button onClick={onRetry}>{t('common.retry')}</Button>}

@@ -30,9 +30,11 @@ export function NoticeBox({ type, title, text, onUrlClick, children }: NoticeBox
       <Icon className={tone} />
       <div className="fill">
         {title && <b>{title}</b>}
-        <Markdown mode="minimal" onUrlClick={onUrlClick}>
-          {text}
-        </Markdown>
+        {text && (
+          <Markdown mode="minimal" showTags onUrlClick={onUrlClick}>
+            {text}
+          </Markdown>
+        )}
         {children}
       </div>
     </div>

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 let window: TestWindow;
 const rest = Promise.withResolvers<void>();
 const turnId = 't';
+const inAgent = { turnId, parentToolUseId: 'a' };
 
 beforeAll(async () => {
   window = await openTestWindow({
@@ -23,8 +24,10 @@ beforeAll(async () => {
         miniAnswers: ['Old tables'],
         turns: [
           [
-            { type: 'tool_start', toolName: 'Grep', toolUseId: 'g', input: { pattern: 'staging' }, turnId },
-            { type: 'tool_result', toolName: 'Grep', toolUseId: 'g', result: 'a.ts', isError: false, turnId },
+            { type: 'tool_start', toolName: 'Agent', toolUseId: 'a', input: { prompt: 'Look' }, turnId },
+            { type: 'tool_start', toolName: 'Grep', toolUseId: 'g', input: { pattern: 'staging' }, ...inAgent },
+            { type: 'tool_result', toolName: 'Grep', toolUseId: 'g', result: 'a.ts', isError: false, ...inAgent },
+            { type: 'tool_result', toolName: 'Agent', toolUseId: 'a', result: 'One', isError: false, turnId },
             { wait: rest.promise },
             { type: 'text_complete', text: 'Four tables are **left**.', isIntermediate: false, turnId: 't2' },
             { type: 'complete' },
@@ -42,7 +45,7 @@ test('a question of the agent is answered in the place of the text field', async
   await page.getByRole('heading', { name: 'What should we work on?' }).waitFor();
   await page.getByRole('textbox').fill('Clear the old <table>s');
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: '1 step' }).waitFor();
+  await page.getByRole('button', { name: '2 steps' }).waitFor();
   await page.getByText('Clear the old <table>s').waitFor();
 
   const agent = server.agents.at(-1);
@@ -81,8 +84,9 @@ test('a question of the agent is answered in the place of the text field', async
 
 test('an opened work log is open again after a reload, and notes go with the next message once', async () => {
   const { page, server } = window;
-  const log = page.getByRole('button', { name: '1 step' });
+  const log = page.getByRole('button', { name: '2 steps' });
   await log.press('Enter');
+  await page.getByRole('button', { name: 'Subagent' }).click();
   await page.getByRole('button', { name: /Search staging/ }).waitFor();
   const [session] = server.server.sessionManager.getSessions();
   const sessionId = session?.id ?? '';

@@ -31,7 +31,7 @@ export interface WorkLogProps {
   activities: readonly TurnActivity[];
   /** The same, with those of sub-agents below the call that launched them. */
   groupedActivities?: readonly (TurnActivity | ActivityGroup)[] | undefined;
-  /** Ids of parents. */
+  /** See `getGroupId`. */
   expandedActivityGroups: ReadonlySet<string>;
   onExpandedActivityGroupsChange: (ids: ReadonlySet<string>) => void;
   onOpenActivityDetails?: ((activity: TurnActivity) => void) | undefined;
@@ -120,8 +120,8 @@ function ActivityList(props: WorkLogProps) {
           <GroupRows
             key={item.parent.id}
             group={item}
-            isExpanded={expanded.has(item.parent.id)}
-            onToggle={() => onExpandedActivityGroupsChange(toggle(expanded, item.parent.id))}
+            isExpanded={expanded.has(getGroupId(item))}
+            onToggle={() => onExpandedActivityGroupsChange(toggle(expanded, getGroupId(item)))}
             {...row}
           />
         ) : (
@@ -136,6 +136,11 @@ function ActivityList(props: WorkLogProps) {
       )}
     </ul>
   );
+}
+
+/** Stays the same after a reload: a window gives its messages other ids than the server. */
+function getGroupId({ parent, continued }: ActivityGroup): string {
+  return continued ? parent.id : (parent.toolUseId ?? parent.id);
 }
 
 function toggle(ids: ReadonlySet<string>, id: string): ReadonlySet<string> {

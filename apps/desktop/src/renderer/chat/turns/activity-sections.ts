@@ -127,7 +127,10 @@ function readFileText(text: string): { content: string; startLine?: number; numL
     if (typeof startLine !== 'number' || typeof numLines !== 'number') return { content };
     return { content, startLine, numLines, ...(typeof totalLines === 'number' && { totalLines }) };
   }
-  const lines = text.replace(/(?<!\n)\n*^<system-reminder>[\s\S]*/m, '').split('\n');
+  const ownText = text.replace(/(?<!\n)\n*^<system-reminder>[\s\S]*/m, '');
+  // The agent is only told that the file is empty.
+  if (!ownText) return { content: '' };
+  const lines = ownText.split('\n');
   const numbered = lines.map((line) => /^ *(\d+)(?:→|\t)(.*)$/.exec(line));
   const first = numbered[0];
   if (!first || !numbered.every((line, index) => line || lines[index] === '')) return { content: text };

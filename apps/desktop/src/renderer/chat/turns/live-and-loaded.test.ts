@@ -53,6 +53,11 @@ it.each<[string, ScriptStep[], string[]]>([
     ['1.1 error Error occurred, -', '1.2 error: Key: Wrong, Settings'],
   ],
   [
+    'an error without a text',
+    [{ type: 'typed_error', error: { ...error, message: '' } }, complete],
+    ['1.1 error: Key, Settings'],
+  ],
+  [
     'a notice between two steps',
     [start('h'), result('h', 'ok'), { type: 'info', message: 'Reconnecting' }, start('i'), result('i', 'ok'), complete],
     ['1.1 completed ok, -', '1.2 notice: Reconnecting', '1.3 completed ok, -'],

@@ -189,6 +189,8 @@ it('shows what a call was given and what came of it', () => {
     { id: 'input', data: { type: 'json', data: { file_path: 'a.ts' } } },
     { id: 'output', data: { type: 'file', content: '<system-reminder>\n\tb', startLine: 10, numLines: 2 } },
   ]);
+  const empty = '<system-reminder>The file is empty</system-reminder>';
+  expect(buildActivitySections(call('r', { content: empty }))).toMatchObject([{ data: { type: 'file', content: '' } }]);
   expect(grepOutputText('{"content":"a:1","numFiles":2}', 'x', 'src', 'content')).toEqual({
     output: 'a:1',
     description: 'Search for "x" (2 files, 0 lines)',
