@@ -1,4 +1,4 @@
-import { useAtomValue } from 'jotai';
+import { useAtom, useAtomValue } from 'jotai';
 import { Archive, MessagesSquare, Plus, Search } from 'lucide-react';
 import {
   type MouseEvent,
@@ -27,7 +27,7 @@ import { startSessionSwitch } from '../session/switch-timing.ts';
 import { FilterMenu } from './FilterMenu.tsx';
 import { countFilters } from './filter-rows.ts';
 import { GroupedList } from './GroupedList.tsx';
-import { sessionListFiltersAtom, sessionSelection } from './list-state.ts';
+import { NO_FILTERS, sessionListFiltersAtom, sessionSelection } from './list-state.ts';
 import { SESSION_MENU_CLASS, SessionMenuItems } from './SessionMenu.tsx';
 import { SessionRow } from './SessionRow.tsx';
 import { SessionSearchHeader } from './SessionSearchHeader.tsx';
@@ -199,7 +199,8 @@ interface EmptyListProps {
 
 function EmptyList({ filter, isSearch, isSearching, onNewSession }: EmptyListProps) {
   const t = useT();
-  const isFiltered = countFilters(useAtomValue(sessionListFiltersAtom)) > 0;
+  const [filters, setFilters] = useAtom(sessionListFiltersAtom);
+  const isFiltered = countFilters(filters) > 0;
   if (isSearch) {
     if (isSearching) return null;
     return (
@@ -220,7 +221,13 @@ function EmptyList({ filter, isSearch, isSearching, onNewSession }: EmptyListPro
     );
   }
   if (filter.kind !== 'allSessions' || isFiltered) {
-    return <EmptyPanel icon={<MessagesSquare />} title={t('session.noResultsInFilter')} />;
+    return (
+      <EmptyPanel
+        icon={<MessagesSquare />}
+        title={t('session.noResultsInFilter')}
+        action={isFiltered && <Button onClick={() => setFilters(NO_FILTERS)}>{t('common.clearAll')}</Button>}
+      />
+    );
   }
   return (
     <EmptyPanel

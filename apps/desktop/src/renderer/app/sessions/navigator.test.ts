@@ -62,6 +62,15 @@ test('the filter menu takes sessions in and out', async () => {
   await button('Filter list').click();
   await item('Clear all').click();
   expect(await titles()).toHaveLength(11);
+  // Where nothing is left, the way out is in sight.
+  await button('Filter list').click();
+  await page.keyboard.type('customs');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await entry('Cancelled').click();
+  await button('Clear all').click();
+  expect(await titles()).toHaveLength(1);
+  await entry('All sessions').click();
 
   // Less room than the list of filters needs.
   await window.setLook({ size: { width: 1400, height: 300 } });
