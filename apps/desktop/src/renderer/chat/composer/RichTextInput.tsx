@@ -170,8 +170,19 @@ export function RichTextInput(props: RichTextInputProps) {
       event.preventDefault();
       edit({ text: value.slice(0, token.startIndex) + value.slice(getEnd(token)), caret: token.startIndex });
     };
+    // React sees no event of a badge here, for it is drawn from outside.
+    const onDragStart = ({ dataTransfer }: DragEvent) => {
+      const selection = getSelectionOffsets(element);
+      if (!selection) return;
+      dataTransfer?.clearData();
+      dataTransfer?.setData('text/plain', latest.current.value.slice(selection.start, selection.end));
+    };
     element.addEventListener('beforeinput', onBeforeInput);
-    return () => element.removeEventListener('beforeinput', onBeforeInput);
+    element.addEventListener('dragstart', onDragStart);
+    return () => {
+      element.removeEventListener('beforeinput', onBeforeInput);
+      element.removeEventListener('dragstart', onDragStart);
+    };
   }, []);
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {

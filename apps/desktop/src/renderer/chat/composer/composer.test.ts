@@ -137,6 +137,12 @@ test('a badge goes as a whole, comes back with undo, and is copied as a mention'
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.type('c');
   await page.keyboard.press('Control+a');
+  const dragged = await badges.evaluate((badge) => {
+    const dataTransfer = new DataTransfer();
+    badge.dispatchEvent(new DragEvent('dragstart', { dataTransfer, bubbles: true }));
+    return dataTransfer.getData('text/plain');
+  });
+  expect(dragged).toBe('a c[file:x/b.ts]');
   await page.keyboard.press('Control+x');
   expect(await field.innerText()).toBe('');
   await page.keyboard.press('Control+v');
