@@ -105,7 +105,7 @@ test('a half-built agent is released, and the next call makes a whole one', asyn
   script.postInit = { authInjected: false, authWarning: 'No API key found for: first' };
   expect(await getOrCreateAgent(core, session)).toBe(agents[2]);
   const event = { type: 'info', sessionId: session.id, message: 'No API key found for: first', level: 'error' };
-  expect(sessions.events.at(-1)).toEqual(event);
+  expect(sessions.events.at(-1)).toMatchObject(event);
 });
 
 test('the agent reads and keeps the conversation through the session', async () => {

@@ -12,6 +12,7 @@ import { messageOf } from '@orvik/shared/utils/errors';
 import { perf } from '@orvik/shared/utils/perf';
 import { assertQuenlowWorkingDirectoryAllowed } from '@orvik/shared/workspaces/external-working-directory';
 import { resizeImageForAPI } from '../utils/image.ts';
+import { showNotice } from './append-message.ts';
 import { onAuthRequest } from './auth-requests.ts';
 import { buildBrowserPaneFns, hasBrowserPanes } from './browser-control.ts';
 import type { SessionCore } from './core.ts';
@@ -92,7 +93,7 @@ async function createAgent(core: SessionCore, session: ManagedSession): Promise<
     const { authWarning, authWarningLevel = 'error' } = await agent.postInit();
     if (authWarning) {
       core.log.warn(`Agent of session ${session.id}: ${authWarning}`);
-      showNotice(core, session, authWarning, authWarningLevel);
+      showNotice(core, session, authWarning, authWarningLevel === 'info' ? undefined : authWarningLevel);
     }
     mcpPool.setSummarizeCallback(agent.getSummarizeCallback());
     installCallbacks(core, session, agent);
@@ -280,16 +281,6 @@ function applyPermissionMode(core: SessionCore, session: ManagedSession, agent: 
   core.log.info(
     `Session ${id} runs in mode ${permissionMode} (version ${modeVersion}, by ${lastChangedBy} at ${lastChangedAt})`,
   );
-}
-
-function showNotice(
-  core: SessionCore,
-  session: ManagedSession,
-  message: string,
-  level: 'error' | 'warning' | 'info',
-): void {
-  const shownLevel = level === 'info' ? undefined : level;
-  core.sendEvent({ type: 'info', sessionId: session.id, message, level: shownLevel }, session.workspace.id);
 }
 
 function logAgentLine(core: SessionCore, line: string): void {
