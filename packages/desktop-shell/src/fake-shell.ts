@@ -74,6 +74,8 @@ export class FakeShell implements ShellHost {
     this.calls.push(['registerScheme', scheme]);
   }
 
+  prepareWindows(): void {}
+
   createWindow(options: WindowOptions): FakeWindow {
     const window = new FakeWindow(options, this);
     this.windows.push(window);

@@ -139,6 +139,11 @@ class DesktopShell implements ShellHost {
     await registerScheme(this.#options, scheme);
   }
 
+  prepareWindows(): void {
+    // Whoever wants a window then is told of a failure.
+    this.#startBrowser().catch(() => {});
+  }
+
   createWindow(options: WindowOptions): ShellWindow {
     const window = new BrowserWindow(
       { title: this.#options.name, icon: this.#options.icon, ...options },

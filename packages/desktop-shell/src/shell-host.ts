@@ -19,6 +19,8 @@ export interface ShellHost {
   /** Makes the application the system's program for links of the scheme. */
   registerScheme(scheme: string): Promise<void>;
 
+  /** Says that windows will be opened soon: what they need gets ready meanwhile. */
+  prepareWindows(): void;
   /** The window appears with the first paint of the page that it loads. */
   createWindow(options: WindowOptions): ShellWindow;
   /** All that are not destroyed, in the order of their creation. */

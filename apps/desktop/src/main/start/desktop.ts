@@ -92,6 +92,7 @@ async function start(
   serveThumbnails(shell);
   const networkProxy = createNetworkProxy(shell);
   await networkProxy.apply();
+  shell.prepareWindows();
 
   const windows = new WindowManager({ shell, appName, files: pages });
   end.windows = windows;
