@@ -27,6 +27,8 @@ export function WorkspaceSwitcher() {
   return (
     <>
       <Menu
+        // Another window may have changed the list.
+        onOpenChange={(isOpen) => isOpen && void shell?.onRefreshWorkspaces()}
         trigger={
           <button type="button" className="workspace" title={active?.name}>
             <span className="truncate">{active?.name ?? t('workspace.selectWorkspace')}</span>

@@ -212,7 +212,6 @@ test('a workspace gets the new token of its server, and another leaves the list'
   const { port, token } = server.server;
   const remoteServer = { url: `ws://127.0.0.1:${port}`, token: 'an older one', remoteWorkspaceId: server.workspace.id };
   await server.client.invoke('workspaces:create', '/tmp/orvik-test/far', 'Far', remoteServer);
-  await page.reload();
   await button('Test').click();
   await page.getByRole('menuitemcheckbox', { name: 'Far' }).click();
   await button('Change...').click();
