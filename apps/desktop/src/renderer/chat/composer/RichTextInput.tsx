@@ -84,15 +84,16 @@ export function RichTextInput(props: RichTextInputProps) {
     const element = root.current;
     // A new structure would end the composition, and the letters would be lost.
     if (!element || isComposing.current) return;
-    const isShown = getComposerPlainText(element) === value;
+    const shown = getComposerPlainText(element);
+    const isShown = shown === value;
     if (isShown && hasBadgesOf(element, tokens)) return;
-    const caret = nextCaret.current ?? (isShown ? getSelectionOffsets(element)?.end : value.length);
+    const caret = nextCaret.current ?? followText(getSelectionOffsets(element)?.end, shown, value);
     if (!isShown && nextCaret.current === undefined) {
       history.current = new TextHistory({ text: value, caret: value.length });
     }
     nextCaret.current = undefined;
     setBadges(renderComposerText(element, value, tokens));
-    if (document.activeElement !== element || caret === undefined) return;
+    if (document.activeElement !== element) return;
     setCaretOffset(element, caret);
     revealCaret(element);
   }, [value, tokens, compositions]);
@@ -260,6 +261,15 @@ export function RichTextInput(props: RichTextInputProps) {
 
 function getEnd({ startIndex, fullMatch }: MentionToken): number {
   return startIndex + fullMatch.length;
+}
+
+/** Where the caret belongs when the text has changed from outside: what joins it must not part what the user types. */
+function followText(caret: number | undefined, before: string, after: string): number {
+  if (caret !== undefined && before !== '') {
+    if (after.startsWith(before)) return caret;
+    if (after.endsWith(before)) return after.length - before.length + caret;
+  }
+  return after.length;
 }
 
 /** One place on in the text; the browser would stop beside a badge for a character that nobody sees. */

@@ -207,9 +207,11 @@ test('a message that the server refuses comes back before what was written since
   vi.spyOn(server.server.sessionManager, 'sendMessage').mockReturnValueOnce(refusal.promise);
   await page.keyboard.type('first');
   await page.keyboard.press('Enter');
-  await page.keyboard.type('second');
+  await page.keyboard.type('scond');
+  for (let step = 0; step < 4; step += 1) await page.keyboard.press('ArrowLeft');
   refusal.reject(new Error('The disk is full'));
   await page.getByText('The disk is full').first().waitFor();
+  await page.keyboard.type('e');
   expect(await field.innerText()).toBe('first\n\nsecond');
 });
 
