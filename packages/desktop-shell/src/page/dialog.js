@@ -2,7 +2,7 @@
 
 /** Answers the index of the button; `cancelId` when the dialog is dismissed. */
 function showMessageBox({ type, buttons, defaultId, cancelId, title, message, detail }) {
-  const { dialog, close, done } = openDialog(cancelId);
+  const { dialog, close, done } = openDialog(title || message, cancelId);
   dialog.setAttribute('role', type === 'warning' || type === 'error' ? 'alertdialog' : 'dialog');
   if (title && title !== message) dialog.append(element('h2', title));
   dialog.append(element('p', message));
@@ -17,7 +17,7 @@ function showMessageBox({ type, buttons, defaultId, cancelId, title, message, de
  * `saveName` is the suggested name when a file is to be saved.
  */
 function showFolder({ title, path, parent, entries, wantsFolder, several, saveName, texts }) {
-  const { dialog, close, done } = openDialog(null);
+  const { dialog, close, done } = openDialog(title, null);
   dialog.append(element('h2', title));
   const place = dialog.appendChild(element('input'));
   place.value = path;
@@ -86,11 +86,12 @@ function element(tag, text = '', className = '') {
   return Object.assign(document.createElement(tag), { textContent: text, className });
 }
 
-function openDialog(dismissed) {
+function openDialog(name, dismissed) {
   const host = document.createElement('div');
   const root = host.attachShadow({ mode: 'closed' });
   root.adoptedStyleSheets = [styles()];
   const dialog = root.appendChild(document.createElement('dialog'));
+  dialog.setAttribute('aria-label', name);
   const { promise: done, resolve } = Promise.withResolvers();
   const close = (answer) => {
     // Gives the focus back.
