@@ -277,9 +277,9 @@ it('shows a retry and a compaction as long as they last', () => {
   expect([active.messages, active.session.currentStatus]).toEqual([[], undefined]);
 
   const compacting = play([{ type: 'status', message: 'Compacting…', statusType: 'compacting' }]);
-  const done = { type: 'info', message: 'Compacted', statusType: 'compaction_complete' } as const;
+  const done = { type: 'info', message: 'Compacted', statusType: 'compaction_complete', timestamp: 7 } as const;
   expect(play([done], compacting.session).messages).toMatchObject([{ role: 'info', content: 'Compacted' }]);
-  expect(play([done]).messages).toEqual([]);
+  expect(play([done, done]).messages).toHaveLength(1);
 });
 
 it('follows sign-in cards, and changes of the session', () => {

@@ -233,11 +233,13 @@ function showStatus(session: WindowSession, { message, statusType }: Event<'stat
 
 function showInfo(session: WindowSession, event: Event<'info'>): WindowSession {
   const { message: content, statusType, level: infoLevel, timestamp } = event;
-  if (statusType !== 'compaction_complete') return append(session, { role: 'info', content, infoLevel, timestamp });
-  const messages = session.messages.map((line) =>
-    isStatusLine(line, 'compacting') ? { ...line, role: 'info' as const, content, statusType, infoLevel } : line,
-  );
-  return { ...session, messages, currentStatus: undefined };
+  const notice = { role: 'info' as const, content, statusType, infoLevel, timestamp };
+  if (statusType !== 'compaction_complete') return append(session, notice);
+  const messages = session.messages.filter((line) => !isStatusLine(line, 'compacting'));
+  const rest = { ...session, messages, currentStatus: undefined };
+  // A window that has come meanwhile found the notice in the transcript.
+  const isKnown = messages.some((line) => line.statusType === statusType && line.timestamp === timestamp);
+  return isKnown ? rest : append(rest, notice);
 }
 
 function isStatusLine({ role, statusType }: WindowMessage, type: string): boolean {
