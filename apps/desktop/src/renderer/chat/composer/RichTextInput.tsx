@@ -63,6 +63,8 @@ export function RichTextInput(props: RichTextInputProps) {
   const { skills, sources } = mentionables;
   const root = useRef<HTMLDivElement>(null);
   const isComposing = useRef(false);
+  /** What has joined the text at its ends while letters were composed: the field shows it once they are settled. */
+  const joined = useRef({ before: '', after: '' });
   const [compositions, setCompositions] = useState(0);
   const [badges, setBadges] = useState<MentionBadge[]>([]);
 
@@ -82,9 +84,16 @@ export function RichTextInput(props: RichTextInputProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what came while letters were composed is made up for
   useLayoutEffect(() => {
     const element = root.current;
-    // A new structure would end the composition, and the letters would be lost.
-    if (!element || isComposing.current) return;
+    if (!element) return;
     const shown = getComposerPlainText(element);
+    if (isComposing.current) {
+      // A new structure would end the composition, and the letters would be lost.
+      const start = findPlace(shown, value);
+      if (start !== undefined) {
+        joined.current = { before: value.slice(0, start), after: value.slice(start + shown.length) };
+      }
+      return;
+    }
     const isShown = shown === value;
     if (isShown && hasBadgesOf(element, tokens)) return;
     const caret = nextCaret.current ?? followText(getSelectionOffsets(element)?.end, shown, value);
@@ -114,12 +123,15 @@ export function RichTextInput(props: RichTextInputProps) {
   const readInput = () => {
     const element = root.current;
     if (!element) return;
-    const text = getComposerPlainText(element);
-    const step = { text, caret: getSelectionOffsets(element)?.end ?? text.length };
+    const shown = getComposerPlainText(element);
+    const { before, after } = joined.current;
+    const text = before + shown + after;
+    const step = { text, caret: before.length + (getSelectionOffsets(element)?.end ?? shown.length) };
     if (isComposing.current) {
       onChange(step, true);
       return;
     }
+    joined.current = { before: '', after: '' };
     const isTyping = Math.abs(text.length - value.length) <= 1;
     history.current.record(step, isTyping);
     const replaced = isTyping && text.length > value.length ? replaceOnSpace(step) : undefined;
@@ -265,11 +277,14 @@ function getEnd({ startIndex, fullMatch }: MentionToken): number {
 
 /** Where the caret belongs when the text has changed from outside: what joins it must not part what the user types. */
 function followText(caret: number | undefined, before: string, after: string): number {
-  if (caret !== undefined && before !== '') {
-    if (after.startsWith(before)) return caret;
-    if (after.endsWith(before)) return after.length - before.length + caret;
-  }
-  return after.length;
+  const start = before === '' ? undefined : findPlace(before, after);
+  return start === undefined || caret === undefined ? after.length : start + caret;
+}
+
+/** Where a text begins in the one that has come of it; undefined when more than its start or end was changed. */
+function findPlace(text: string, changed: string): number | undefined {
+  if (changed.endsWith(text)) return changed.length - text.length;
+  return changed.startsWith(text) ? 0 : undefined;
 }
 
 /** One place on in the text; the browser would stop beside a badge for a character that nobody sees. */

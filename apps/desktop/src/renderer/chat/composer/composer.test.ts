@@ -215,6 +215,22 @@ test('a message that the server refuses comes back before what was written since
   expect(await field.innerText()).toBe('first\n\nsecond');
 });
 
+test('a message that comes back while an input method composes shows when the letters are settled', async () => {
+  const { page, server } = window;
+  const input = await page.context().newCDPSession(page);
+  const refusal = Promise.withResolvers<void>();
+  vi.spyOn(server.server.sessionManager, 'sendMessage').mockReturnValueOnce(refusal.promise);
+  await page.keyboard.type('first');
+  await page.keyboard.press('Enter');
+  await input.send('Input.imeSetComposition', { text: 'n', selectionStart: 1, selectionEnd: 1 });
+  refusal.reject(new Error('The disk is full'));
+  await page.getByText('The disk is full').first().waitFor();
+  await input.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  await input.send('Input.insertText', { text: '你' });
+  await page.keyboard.type('!');
+  expect(await field.innerText()).toBe('first\n\n你!');
+});
+
 test('an approved plan that the server refuses to start comes back to the composer', async () => {
   const { server } = window;
   const run = (command: SessionCommand) => server.client.invoke('sessions:command', sessionId, command);
