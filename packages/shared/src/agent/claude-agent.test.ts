@@ -352,6 +352,17 @@ describe.concurrent('with the real executable', () => {
     await expect.poll(() => ended).toMatchObject([{ status: 'completed' }]);
   });
 
+  test('an agent that has ended lets no call go on', async ({ expect }) => {
+    const command = 'touch begun; sleep 1; touch late';
+    const session = await startSession([call('Bash', { command })], { session: { permissionMode: 'allow-all' } });
+    const turn = session.send('Work');
+    await expect.poll(() => existsSync(join(session.folder, 'begun'))).toBe(true);
+    await session.agent.disposeForRestart();
+    await turn;
+    await setTimeout(1200);
+    expect(existsSync(join(session.folder, 'late'))).toBe(false);
+  });
+
   test('what was stopped before the process had it is told with the next message', async ({ expect }) => {
     const session = await startSession([say('Three.'), say('Three.'), say('Three.')]);
     for (const text of ['number one', 'number two']) {

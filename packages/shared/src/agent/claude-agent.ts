@@ -12,7 +12,7 @@ import type { ClaudeHost, ClaudeState } from './backend/claude/agent-state.ts';
 import { mapSDKErrorToTypedError } from './backend/claude/api-errors.ts';
 import { ClaudeEventAdapter } from './backend/claude/event-adapter.ts';
 import { respondToPermission } from './backend/claude/hooks.ts';
-import { stopBackgroundTask, teardownPersistentQuery } from './backend/claude/persistent-query.ts';
+import { stopBackgroundTask, teardownPersistentQuery, whenProcessEnded } from './backend/claude/persistent-query.ts';
 import { forgetConversation } from './backend/claude/recovery.ts';
 import { PendingSteers } from './backend/claude/steering.ts';
 import * as stopping from './backend/claude/stop.ts';
@@ -103,6 +103,7 @@ export class ClaudeAgent extends BaseAgent {
       toldPreferencesChanged: false,
       turn: null,
       live: null,
+      processEnded: Promise.resolve(),
       unheard: [],
       backgroundSink: undefined,
     };
@@ -329,6 +330,12 @@ export class ClaudeAgent extends BaseAgent {
     } finally {
       this.#questions.delete(abortController);
     }
+  }
+
+  /** The session's next agent goes on with the conversation. */
+  async disposeForRestart(): Promise<void> {
+    this.destroy();
+    await whenProcessEnded(this.#state);
   }
 
   override destroy(): void {

@@ -61,6 +61,8 @@ export interface ClaudeState {
 
   turn: RunningTurn | null;
   live: LiveQuery | null;
+  /** Settles when the latest process has ended: until then it may write to the conversation. */
+  processEnded: Promise<void>;
   /**
    * What the next message takes along: prompts that the process gave itself between turns, and messages whose turn was
    * stopped before the process had them.

@@ -24,6 +24,8 @@ const LIVE_UPDATE_TIMEOUT_MS = 2000;
  */
 const FULL_THINKING_TOKENS = 31_999;
 
+const PROCESS_END_LIMIT_MS = 3000;
+
 const log = createLogger('claude-agent');
 
 /** The agent's process ended before the turn did. */
@@ -61,7 +63,7 @@ export function startLiveQuery(
     turn: null,
   };
   state.live = live;
-  void consume(state, live);
+  state.processEnded = consume(state, live);
   return live;
 }
 
@@ -153,10 +155,17 @@ export function teardownPersistentQuery(state: ClaudeState, reason: string, fail
   if (!live) return;
   log.debug(`[bg-lifecycle] teardownPersistentQuery (${reason})`, state.host.sessionId);
   state.live = null;
+  // Otherwise the process goes on with the turn, and its tools, for a few seconds.
+  if (live.turn) live.query.interrupt().catch(() => {});
   live.input.end();
   live.controller.abort();
   live.turn?.channel?.fail(failure ?? new ProcessEndedError(reason));
   closeLiveTurn(live);
+}
+
+/** Two processes with the same conversation would lose what one of them adds to it. */
+export function whenProcessEnded(state: ClaudeState): Promise<void> {
+  return withTimeLimit(PROCESS_END_LIMIT_MS, state.processEnded, () => {});
 }
 
 /** False without a process: no background task can be running then. */

@@ -57,6 +57,20 @@ test('only a call of the main agent that may run carries messages', async () => 
   expect(steers.enqueue({ message: 'late' })).toBe(false);
 });
 
+test('what a call has carried comes back when the call gets no result', async () => {
+  const steers = new PendingSteers();
+  const hook = steers.wrapHook(async () => ({ continue: true }));
+  const events = await inTurn(steers, async () => {
+    steers.enqueue({ message: 'a' });
+    await ask(hook);
+    steers.confirm('t');
+    steers.enqueue({ message: 'b' });
+    await ask(hook);
+    steers.enqueue({ message: 'c' });
+  });
+  expect(events).toMatchObject([{ message: 'b' }, { message: 'c' }, { type: 'complete' }]);
+});
+
 test('what a call did not carry in time is handed back before the end of the turn, or at the start of the next', async () => {
   const steers = new PendingSteers();
   const slowHook = steers.wrapHook(async () => {

@@ -8,6 +8,8 @@ import type { PendingSteer } from '../types.ts';
  */
 export class PendingSteers {
   #pending: PendingSteer[] = [];
+  /** By the call whose answer carried them. The model gets them with its result, and not without one. */
+  readonly #carried = new Map<string, PendingSteer[]>();
   #accepting = false;
   /** Raised whenever accepting starts or stops: an answer worked out before then must carry nothing. */
   #generation = 0;
@@ -27,10 +29,18 @@ export class PendingSteers {
     return this.#accepting;
   }
 
+  /** Everything that the model has not got. */
   drain(): PendingSteer[] {
-    const steers = this.#pending;
+    const steers = [...[...this.#carried.values()].flat(), ...this.#pending];
+    this.#carried.clear();
     this.#pending = [];
     return steers;
+  }
+
+  /** The call has its result, or every call will get one. */
+  confirm(toolUseId?: string): void {
+    if (toolUseId) this.#carried.delete(toolUseId);
+    else this.#carried.clear();
   }
 
   /** Lets a tool hook carry the waiting messages to the model. */
@@ -43,8 +53,11 @@ export class PendingSteers {
       // A sub-agent would keep the messages to itself.
       const isOwnCall = input.hook_event_name === 'PreToolUse' && !input.agent_id;
       if (isStale || !isOwnCall || !letsCallRun(answer)) return answer;
-      const steers = this.drain();
-      return steers.length === 0 ? answer : withSteers(answer, steers);
+      const steers = this.#pending;
+      if (steers.length === 0) return answer;
+      this.#pending = [];
+      if (toolUseId) this.#carried.set(toolUseId, steers);
+      return withSteers(answer, steers);
     };
   }
 

@@ -57,11 +57,9 @@ export function stopTurn(state: ClaudeState): boolean {
 export function forceAbort(state: ClaudeState, reason: AbortReason = 'user_stop'): void {
   const { turn, steers } = state;
   steers.pause();
-  if (turn) {
-    markAborted(turn, reason);
-    turn.controller.abort(reason);
-  }
+  if (turn) markAborted(turn, reason);
   teardownPersistentQuery(state, `abort: ${reason}`);
+  turn?.controller.abort(reason);
 }
 
 /** Steers the running turn. False when there is none that takes messages: the caller sends it as a turn of its own. */
@@ -82,8 +80,10 @@ export function isCompactionInFlight({ turn, adapter }: ClaudeState): boolean {
   return turn !== null && adapter.isManualCompactionRequested;
 }
 
-export function takePendingSteers({ steers }: ClaudeState): PendingSteer[] {
+export function takePendingSteers({ steers, turn }: ClaudeState): PendingSteer[] {
   steers.pause();
+  // The turn ends only after the result of the tool that hands over.
+  if (turn?.handoff) steers.confirm();
   return steers.drain();
 }
 

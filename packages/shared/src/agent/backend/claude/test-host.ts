@@ -52,6 +52,7 @@ export function createTestState(config: Partial<BackendConfig>, host: Partial<Cl
     toldPreferencesChanged: false,
     turn: null,
     live: null,
+    processEnded: Promise.resolve(),
     unheard: [],
     backgroundSink: undefined,
   };

@@ -20,6 +20,7 @@ export async function* processEvent(
 ): AsyncGenerator<AgentEvent, boolean> {
   const { host } = state;
   releaseToolHandoffOn(state, turn, event);
+  if (event.type === 'tool_result') state.steers.confirm(event.toolUseId);
   if (drain.observe(event, () => host.consumePendingSourceActivationRestart())) {
     yield event;
     return false;

@@ -15,6 +15,7 @@ import {
   syncSettings,
   type TurnSettings,
   teardownPersistentQuery,
+  whenProcessEnded,
 } from './persistent-query.ts';
 import { buildMcpServers, buildQueryOptions, listSourceTools, readPromptInputs, toSdkModel } from './query-options.ts';
 import {
@@ -173,6 +174,7 @@ async function prepareMessages(
     await syncSettings(state, settings);
     const { live } = state;
     if (live) return () => beginPersistentTurn(state, live, turn, message);
+    await whenProcessEnded(state);
     const options = await createOptions();
     return () => beginPersistentTurn(state, startLiveQuery(state, controller, options, settings), turn, message);
   }
