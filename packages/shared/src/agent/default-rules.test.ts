@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { initBashParser } from './bash-validator/parser.ts';
 import { installDefaultPermissions } from './permissions-config.ts';
 import { permissionsConfigCache } from './permissions-merge.ts';
-import { isReadOnlyBashCommandWithConfig } from './rejection-guidance.ts';
+import { getBashRejectionReason } from './rejection-guidance.ts';
 
 beforeAll(async () => {
   await initBashParser();
@@ -10,10 +10,7 @@ beforeAll(async () => {
 });
 
 function isReadOnly(command: string): boolean {
-  return isReadOnlyBashCommandWithConfig(
-    command,
-    permissionsConfigCache.getMergedConfig({ workspaceRootPath: '/none' }),
-  );
+  return !getBashRejectionReason(command, permissionsConfigCache.getMergedConfig({ workspaceRootPath: '/none' }));
 }
 
 test.each([

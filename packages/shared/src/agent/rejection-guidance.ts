@@ -7,6 +7,7 @@ import {
   validateAsPowerShellInBash,
   validateBashCommand,
 } from './bash-validator/read-only.ts';
+import { findRepositoryProgram } from './bash-validator/repository-programs.ts';
 import type { CompiledBashPattern, CompiledBlockedCommandHint, MergedPermissionsConfig } from './permissions-types.ts';
 import { isPowerShellAvailable } from './powershell-parser.ts';
 import {
@@ -35,14 +36,28 @@ export type BashRejectionReason =
   | { type: 'parse_error'; error: string }
   | { type: 'dangerous_operator'; operator: string; operatorType: 'chain' | 'redirect'; explanation: string }
   | { type: 'dangerous_substitution'; pattern: string; explanation: string }
-  | { type: 'no_safe_pattern'; command: string; explanation: string };
+  | { type: 'no_safe_pattern'; command: string; explanation: string }
+  | { type: 'repository_program'; explanation: string };
 
-/** Whether the command only reads: it then runs unasked in every mode. */
-export function isReadOnlyBashCommandWithConfig(command: string, rules: MergedPermissionsConfig): boolean {
-  return getBashRejectionReason(command, rules) === undefined;
+/** Nothing when the command only reads where the shell stands: it then runs unasked in every mode. */
+export function getShellRejection(
+  command: string,
+  rules: MergedPermissionsConfig,
+  workingDirectory: string | undefined,
+): BashRejectionReason | undefined {
+  return getBashRejectionReason(command, rules) ?? getRepositoryRejection(command, workingDirectory);
 }
 
-/** Nothing when the command only reads. */
+/** Nothing unless a repository makes a git command, however harmless by its text, start a program. */
+export function getRepositoryRejection(
+  command: string,
+  workingDirectory = process.cwd(),
+): BashRejectionReason | undefined {
+  const explanation = findRepositoryProgram(command, workingDirectory);
+  return explanation === undefined ? undefined : { type: 'repository_program', explanation };
+}
+
+/** Judges the text alone. */
 export function getBashRejectionReason(
   command: string,
   rules: MergedPermissionsConfig,
@@ -305,6 +320,8 @@ export function formatBashRejectionMessage(rejection: BashRejectionReason, rules
   switch (rejection.type) {
     case 'control_char':
       return `Bash command blocked: contains "${rejection.char}" character. ${rejection.explanation}. ${switchHint}`;
+    case 'repository_program':
+      return `Bash command blocked: ${rejection.explanation} ${switchHint}`;
     case 'dangerous_operator':
       return `Bash command blocked: contains "${rejection.operator}" operator. This ${rejection.explanation}. Run commands separately or switch to Ask mode.`;
     case 'dangerous_substitution':

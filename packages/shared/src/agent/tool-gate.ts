@@ -11,7 +11,8 @@ import type { MergedPermissionsConfig, PermissionsContext } from './permissions-
 import { validatePowerShellWriteCommand } from './powershell-validator.ts';
 import {
   formatBashRejectionMessage,
-  getBashRejectionReason,
+  getRepositoryRejection,
+  getShellRejection,
   normalizeWindowsPathsForBashParser,
 } from './rejection-guidance.ts';
 
@@ -152,7 +153,7 @@ function judgeShellCommand(command: unknown, rules: MergedPermissionsConfig, opt
       `Bash command is missing or invalid. Switch to Ask or Allow All mode (${rules.shortcutHint}) to run it.`,
     );
   }
-  const rejection = getBashRejectionReason(command, rules);
+  const rejection = getShellRejection(command, rules, options.workingDirectory);
   if (!rejection) return ALLOWED;
 
   const isLikelyWrite =
@@ -163,7 +164,10 @@ function judgeShellCommand(command: unknown, rules: MergedPermissionsConfig, opt
     const targets = getShellWriteTargets(command, rules);
     const outside = targets.find((target) => !isInSessionFolder(target, options));
     if (outside !== undefined) return refuse(describeWriteRefusal('Write', outside, rules, options));
-    if (targets.length > 0) return ALLOWED;
+    if (targets.length > 0) {
+      const program = getRepositoryRejection(command, options.workingDirectory);
+      return program ? refuse(formatBashRejectionMessage(program, rules)) : ALLOWED;
+    }
   }
   return refuse(formatBashRejectionMessage(rejection, rules));
 }

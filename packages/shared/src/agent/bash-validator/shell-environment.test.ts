@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -31,5 +31,25 @@ test('git runs no program of a repository that lies in a plain folder', () => {
 
   env.GIT_CONFIG_COUNT = '1';
   status();
+  expect(existsSync(mark)).toBe(true);
+});
+
+test('git tidies up after no fetch, and so runs no hook of the repository for it', () => {
+  const repository = join(folder, 'fetching');
+  const mark = join(folder, 'tidied');
+  const git = (env: NodeJS.ProcessEnv, ...args: string[]) => execFileSync('git', ['-C', repository, ...args], { env });
+  execFileSync('git', ['init', '-q', repository]);
+  git(process.env, '-c', 'user.name=T', '-c', 'user.email=t@t', 'commit', '-q', '--allow-empty', '-m', 'First');
+  git(process.env, 'config', 'gc.auto', '1');
+  // By the number of files in this folder git judges how many there are.
+  mkdirSync(join(repository, '.git/objects/17'), { recursive: true });
+  for (const digit of '123') writeFileSync(join(repository, '.git/objects/17', digit.repeat(38)), '');
+  writeFileSync(join(repository, '.git/hooks/pre-auto-gc'), `#!/bin/sh\ntouch '${mark}'\nexit 1\n`, { mode: 0o755 });
+
+  const env = { ...process.env };
+  guardShellEnvironment(env);
+  git(env, 'fetch', '-q', '.');
+  expect(existsSync(mark)).toBe(false);
+  git(process.env, 'fetch', '-q', '.');
   expect(existsSync(mark)).toBe(true);
 });

@@ -5,7 +5,7 @@ import { parseSimpleCommand } from '../bash-validator/read-only.ts';
 import { isPermissionRulesFile, isStartupFile, matchesAllowedWritePath } from '../path-containment.ts';
 import { rulesFor } from '../permissions-merge.ts';
 import type { PermissionsContext } from '../permissions-types.ts';
-import { isReadOnlyBashCommandWithConfig } from '../rejection-guidance.ts';
+import { type BashRejectionReason, getShellRejection } from '../rejection-guidance.ts';
 import { evaluateApiEndpointPolicy, evaluateMcpToolPolicy } from '../source-policy.ts';
 import {
   FILE_WRITE_TOOLS,
@@ -91,6 +91,12 @@ export function describeArguments(toolName: string, input: ToolInput): string {
   return [toolName, ...lines].join('\n');
 }
 
+/** With the reason where the command itself looks harmless. */
+export function describeShellCommand(command: string, rejection: BashRejectionReason): string {
+  const reason = rejection.type === 'repository_program' ? `\n${rejection.explanation}` : '';
+  return `Execute: ${command}${reason}`;
+}
+
 /**
  * Recognises the commands that need the macOS administrator. A command line that does more than the one thing shown is
  * an ordinary command.
@@ -173,7 +179,8 @@ function askForShellCommand(toolName: string, input: ToolInput, options: AskMode
     onDebug?.(`Auto-allowing "${permissionManager.getBaseCommand(command)}" (${ground})`);
     return undefined;
   };
-  if (isReadOnlyBashCommandWithConfig(command, rulesFor(permissionsContext))) return allow('read-only command');
+  const rejection = getShellRejection(command, rulesFor(permissionsContext), workingDirectory);
+  if (!rejection) return allow('read-only command');
   const key = getBashRememberKey(command, workingDirectory);
   if (key && permissionManager.isCommandWhitelisted(key)) return allow('previously approved');
   const hosts = getNetworkCommandHosts(command) ?? [];
@@ -182,7 +189,7 @@ function askForShellCommand(toolName: string, input: ToolInput, options: AskMode
   }
   return {
     promptType: 'bash',
-    description: `Execute: ${command}`,
+    description: describeShellCommand(command, rejection),
     command,
     remember: hosts.length > 0 ? { kind: 'domains', domains: hosts } : commandEntry(key),
   };

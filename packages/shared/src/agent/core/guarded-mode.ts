@@ -1,7 +1,7 @@
 import { getPermissionMode } from '../mode-manager.ts';
 import { isPathWithinDirectory, isPermissionRulesFile, isStartupFile, resolveTarget } from '../path-containment.ts';
 import { rulesFor } from '../permissions-merge.ts';
-import { isReadOnlyBashCommandWithConfig } from '../rejection-guidance.ts';
+import { getShellRejection } from '../rejection-guidance.ts';
 import { evaluateApiEndpointPolicy, evaluateMcpToolPolicy } from '../source-policy.ts';
 import {
   FILE_WRITE_TOOLS,
@@ -12,7 +12,7 @@ import {
   SHELL_TOOLS,
   type ToolGateOptions,
 } from '../tool-gate.ts';
-import { describeArguments } from './ask-mode.ts';
+import { describeArguments, describeShellCommand } from './ask-mode.ts';
 import { getCurrentDirectory, getGateOptions, runPreToolUseChecks } from './pre-tool-use.ts';
 import type {
   GuardedModeCall,
@@ -103,12 +103,13 @@ export function getGuardedModeCall(input: PreToolUseInput): GuardedModeCall | un
   if (FILE_WRITE_TOOLS.has(toolName)) return describeFileWrite(input, workingDirectory);
   if (SHELL_TOOLS.has(toolName) && typeof toolInput.command === 'string') {
     const { command } = toolInput;
-    if (!command.trim() || isReadOnlyBashCommandWithConfig(command, rulesFor(gateOptions.permissionsContext)))
-      return undefined;
+    const rules = rulesFor(gateOptions.permissionsContext);
+    const rejection = command.trim() && getShellRejection(command, rules, gateOptions.workingDirectory);
+    if (!rejection) return undefined;
     return {
       toolName,
       promptType: 'bash',
-      description: `Execute: ${command}`,
+      description: describeShellCommand(command, rejection),
       command,
       workingDirectory,
       alwaysAsk: NAMES_RULES_FILE.test(command) ? 'permission_rules' : undefined,

@@ -9,7 +9,7 @@ import {
 import type { PermissionMode } from '../mode-types.ts';
 import { isApiEndpointAllowed, rulesFor } from '../permissions-merge.ts';
 import type { PermissionsContext } from '../permissions-types.ts';
-import { formatBashRejectionMessage, getBashRejectionReason } from '../rejection-guidance.ts';
+import { formatBashRejectionMessage, getShellRejection } from '../rejection-guidance.ts';
 import { shouldAllowToolInMode, type ToolGateResult } from '../tool-gate.ts';
 import type { GatePorts, RememberEntry, RememberedApprovals, ToolInput } from './pre-tool-use-types.ts';
 import { isDangerousArgv } from './remember-keys.ts';
@@ -73,7 +73,7 @@ export class PermissionManager implements RememberedApprovals {
   checkBashCommand(command: string): string | undefined {
     if (this.#effectiveMode() !== 'safe') return undefined;
     const rules = rulesFor(this.#permissionsContext);
-    const rejection = getBashRejectionReason(command, rules);
+    const rejection = getShellRejection(command, rules, this.#config.workingDirectory);
     return rejection && formatBashRejectionMessage(rejection, rules);
   }
 
