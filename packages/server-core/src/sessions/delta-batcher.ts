@@ -1,4 +1,5 @@
 import type { Message } from '@orvik/shared/protocol/messages';
+import { withAnswer } from './append-message.ts';
 import { DELTA_BATCH_INTERVAL_MS } from './constants.ts';
 import type { SessionCore } from './core.ts';
 import type { ManagedSession } from './managed-session.ts';
@@ -30,15 +31,15 @@ export function flushDelta(core: SessionCore, sessionId: string, workspaceId: st
   core.sendEvent({ type: 'text_delta', sessionId, ...batch }, workspaceId);
 }
 
-/** The transcript for a window that comes to a running answer: it ends with what has streamed so far. */
+/** The transcript for a window that comes to a running answer: it has what has streamed so far. */
 export function withStreamedText(core: SessionCore, session: ManagedSession): Message[] {
-  const { id, messages, streamingText: content, streamingTurnId: turnId } = session;
-  if (!content) return messages;
+  const { id, streamingText: content, streamingTurnId: turnId } = session;
+  if (!content) return session.messages;
   // What follows must begin where this text ends.
   flushDelta(core, id, session.workspace.id);
   const timestamp = core.monotonic();
   const state = { isStreaming: true, isPending: true };
-  return [...messages, { id: `streaming-${timestamp}`, role: 'assistant', content, timestamp, turnId, ...state }];
+  return withAnswer(session, { id: `streaming-${timestamp}`, role: 'assistant', content, timestamp, turnId, ...state });
 }
 
 /** Drops text of a withdrawn answer; a batch of another one stays. */

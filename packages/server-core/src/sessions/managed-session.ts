@@ -42,6 +42,8 @@ export interface ManagedSession extends PersistentState {
   transcriptUnreadable?: boolean | undefined;
   streamingText: string;
   streamingTurnId?: string | undefined;
+  /** When the text that streams now began. */
+  streamingSince?: number | undefined;
   omniSdkMessageToOrvikMessage?: Map<string, string> | undefined;
 
   // Turn

@@ -2,7 +2,7 @@ import type { AgentEvent, TextCompleteEvent, TextDeltaEvent } from '@orvik/share
 import type { AgentError } from '@orvik/shared/agent/errors';
 import { getSessionPath } from '@orvik/shared/sessions/paths';
 import { clearPendingPlanExecution, markCompactionComplete } from '@orvik/shared/sessions/storage';
-import { appendMessage, showNotice } from './append-message.ts';
+import { appendAnswer, appendMessage, showNotice } from './append-message.ts';
 import { processBackgroundEvent } from './background-events.ts';
 import { OMNI_SDK_MESSAGE_ID_CACHE_LIMIT } from './constants.ts';
 import type { SessionCore } from './core.ts';
@@ -69,6 +69,7 @@ export async function processEvent(core: SessionCore, session: ManagedSession, e
 }
 
 function streamText(core: SessionCore, session: ManagedSession, { text, turnId }: TextDeltaEvent): void {
+  if (!session.streamingText) session.streamingSince = core.monotonic();
   session.streamingText += text;
   session.streamingTurnId = turnId;
   queueDelta(core, session.id, session.workspace.id, text, turnId);
@@ -77,10 +78,9 @@ function streamText(core: SessionCore, session: ManagedSession, { text, turnId }
 function completeText(core: SessionCore, session: ManagedSession, event: TextCompleteEvent): void {
   const { text, isIntermediate, turnId, parentToolUseId, sdkMessageId } = event;
   flushDelta(core, session.id, session.workspace.id);
-  clearStream(session);
-
   const fields = { isIntermediate, turnId, parentToolUseId };
-  const message = appendMessage(core, session, { role: 'assistant', content: text, ...fields });
+  const message = appendAnswer(core, session, { role: 'assistant', content: text, ...fields });
+  clearStream(session);
   if (!isIntermediate) {
     session.lastMessageRole = 'assistant';
     session.lastFinalMessageId = message.id;

@@ -7,6 +7,7 @@ import type { SendMessageOptions } from '@orvik/shared/protocol/session-records'
 import { generateMessageId } from '@orvik/shared/sessions/jsonl';
 import type { FileAttachment } from '@orvik/shared/utils/files';
 import type { SessionCore } from './core.ts';
+import { flushDelta } from './delta-batcher.ts';
 import type { ManagedSession, QueuedMessage } from './managed-session.ts';
 import type { SendMessageExtra } from './send.ts';
 import { decisionFeatureActive, markQueuedContinuation, steerQueuedIfDecided } from './turn-decisions.ts';
@@ -28,6 +29,8 @@ export async function sendWhileBusy(
   const asksModel = decisionFeatureActive(core, 'midTurnMessages');
   const behavior = asksModel && isPlainText ? 'queue' : configured;
 
+  // The answer so far stands above the message.
+  flushDelta(core, session.id, session.workspace.id);
   const userMessage = createUserMessage(core, message, extra);
   session.messages.push(userMessage);
   const entry: QueuedMessage = {

@@ -81,8 +81,7 @@ describe('a stop', () => {
     await cancelProcessing(sessions.core, session.id);
     more.resolve();
 
-    expect(sessions.events.slice(-3)).toMatchObject([
-      { type: 'text_delta', delta: 'Half an' },
+    expect(sessions.events.slice(-2)).toMatchObject([
       { type: 'text_complete', text: 'Half an', isIntermediate: true },
       { type: 'interrupted', queuedMessages: ['a', 'b'], message: { role: 'info', content: 'Response interrupted' } },
     ]);

@@ -3,7 +3,7 @@ import type { AbortReason, PendingSteer } from '@orvik/shared/agent/backend/type
 import { createAgentError } from '@orvik/shared/agent/errors';
 import type { Message } from '@orvik/shared/protocol/messages';
 import { messageOf } from '@orvik/shared/utils/errors';
-import { appendMessage, showNotice } from './append-message.ts';
+import { appendAnswer, appendMessage, showNotice } from './append-message.ts';
 import { applyTurnOutcome } from './auto-metadata.ts';
 import { countRunningBackgroundWork, markOrphanedBackgroundTasks } from './background-tasks.ts';
 import { getBrowserPaneManagerForSession } from './browser-control.ts';
@@ -271,11 +271,13 @@ export function saveCutTurn(core: SessionCore, session: ManagedSession): void {
 export function keepStreamedText(core: SessionCore, session: ManagedSession): void {
   const { id: sessionId, workspace, streamingText: text, streamingTurnId: turnId } = session;
   flushDelta(core, sessionId, workspace.id);
+  const fields = { isIntermediate: true, turnId };
+  const isKept = text.trim() !== '' && core.isLive(session);
+  const message = isKept && appendAnswer(core, session, { role: 'assistant', content: text, ...fields });
   session.streamingText = '';
   session.streamingTurnId = undefined;
-  if (!text.trim() || !core.isLive(session)) return;
-  const fields = { isIntermediate: true, turnId };
-  const { id: messageId, timestamp } = appendMessage(core, session, { role: 'assistant', content: text, ...fields });
+  if (!message) return;
+  const { id: messageId, timestamp } = message;
   core.sendEvent({ type: 'text_complete', sessionId, text, ...fields, timestamp, messageId }, workspace.id);
 }
 

@@ -94,3 +94,25 @@ it.each<[string, ScriptStep[], string[]]>([
   expect(loaded && describe(loaded)).toEqual(describe(live));
   core.sessions.delete(id);
 });
+
+it('a message that is sent while an answer streams stays below it', async () => {
+  const { manager, events, script } = sessions;
+  const { id } = sessions.addSession({ name: 'Named' });
+  const sent = Promise.withResolvers<void>();
+  const text = { type: 'text_delta', text: 'Long', turnId } as const;
+  const answer = { type: 'text_complete', text: 'Long story', isIntermediate: false, turnId } as const;
+  script.turns.push([text, { wait: sent.promise }, answer, { ...answer, text: 'Short one', turnId: 't2' }, complete]);
+  const turn = manager.sendMessage(id, 'Tell me');
+  await vi.waitUntil(() => sessions.core.sessions.get(id)?.streamingText);
+  await manager.sendMessage(id, 'Shorter');
+  sent.resolve();
+  await turn;
+  await vi.waitUntil(() => events.at(-1)?.type === 'complete');
+  const loaded = await manager.getSession(id);
+  expect(loaded && describe(loaded)).toEqual([
+    '1.0 user: Tell me',
+    '1.1 Long story',
+    '2.0 user: Shorter',
+    '2.1 Short one',
+  ]);
+});
