@@ -89,8 +89,13 @@ function SetupGate({ renderSetup, children }: Required<WindowRootProps>) {
 function ConnectionStrip({ workspaceId }: { workspaceId: string | null }) {
   const state = useTransportConnectionState();
   if (!state || state.status === 'connected' || state.status === 'idle') return null;
+  const retry = async () => {
+    // Another window may have stored the server's new token: the answer brings it.
+    if (workspaceId && state.lastError?.kind === 'auth') await bridge().switchWorkspace(workspaceId);
+    else await bridge().reconnectTransport();
+  };
   return (
-    <TransportConnectionBanner state={state} onRetry={() => void bridge().reconnectTransport()}>
+    <TransportConnectionBanner state={state} onRetry={() => void retry()}>
       <ChangeServer workspaceId={workspaceId} />
     </TransportConnectionBanner>
   );
