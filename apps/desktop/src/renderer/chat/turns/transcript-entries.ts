@@ -91,13 +91,18 @@ function isAnswer({ role, isIntermediate, parentToolUseId, content }: WindowMess
   return role === 'assistant' && !isIntermediate && !parentToolUseId && content.trim() !== '';
 }
 
+function isRunning({ toolStatus }: WindowMessage): boolean {
+  return toolStatus === 'executing';
+}
+
 function findLiveSection(sections: readonly Section[]): Section | undefined {
-  const last = sections.findLast(({ type, messages }) => {
-    const [message] = messages;
-    return type !== 'user' || !(message?.isQueued || message?.isPending);
-  });
+  const last = sections.findLast(({ type }) => type !== 'user');
   // Whatever follows an answer has a section of its own, also while the next message is on its way.
-  return last?.type === 'assistant' && !hasAnswer(last) ? last : undefined;
+  if (last?.type !== 'assistant' || hasAnswer(last)) return undefined;
+  const next = sections[sections.indexOf(last) + 1]?.messages[0];
+  // A message that was sent into the turn does not end the call that runs.
+  const goesOn = !next || next.isQueued || next.isPending || last.messages.some(isRunning);
+  return goesOn ? last : undefined;
 }
 
 function buildEntry(section: Section, isLive: boolean, known: Built | undefined): Built {

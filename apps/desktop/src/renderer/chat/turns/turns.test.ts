@@ -255,3 +255,21 @@ it('gathers what the agent does after a message of the user, whatever ids the me
     true,
   );
 });
+
+it.each<[string, WindowMessage[], boolean]>([
+  [
+    'a call, also after a message sent into it',
+    [message('t', 'tool', { toolStatus: 'executing' }), message('u2', 'user')],
+    true,
+  ],
+  ['steps, while the next message waits', [message('t', 'tool'), message('u2', 'user', { isQueued: true })], true],
+  ['steps before a new message', [message('t', 'tool'), message('u2', 'user')], false],
+  [
+    'a whole answer, while the next message is on its way',
+    [message('a', 'assistant'), message('u2', 'user', { isPending: true })],
+    false,
+  ],
+])('knows whether the agent is at work on %s', (_name, messages, isLive) => {
+  const [, turn] = createTranscriptBuilder()({ messages: [message('u1', 'user'), ...messages], isProcessing: true });
+  expect(turn).toMatchObject({ type: 'assistant', isLive });
+});
