@@ -54,9 +54,10 @@ export function summarizeToolInput(
       return !isFileChange || key === 'file_path';
     })
     .slice(0, MAX_SUMMARY_VALUES)
-    .map(([, value]) => {
+    .map(([key, value]) => {
       if (typeof value !== 'string') return JSON.stringify(value);
-      return isFileChange ? shortenPath(value, sessionFolderPath) : value.replace(/\s+/g, ' ').trim();
+      if (isFileChange) return shortenPath(value, sessionFolderPath);
+      return (key === 'file_path' ? withoutDot(value) : value).replace(/\s+/g, ' ').trim();
     })
     .join(' ');
 }
@@ -64,9 +65,14 @@ export function summarizeToolInput(
 /** Files of the session are named from its folder on. */
 export function shortenPath(path: string, sessionFolderPath: string | undefined): string {
   const folder = sessionFolderPath?.replace(/[\\/]+$/, '');
-  if (!folder || !path.startsWith(folder)) return path;
+  if (!folder || !path.startsWith(folder)) return withoutDot(path);
   const rest = path.slice(folder.length);
   return /^[\\/]./.test(rest) ? rest.slice(1) : path;
+}
+
+/** The server names files of the working directory as "./src/run.ts". */
+function withoutDot(path: string): string {
+  return path.replace(/^\.\/(?=.)/, '');
 }
 
 export interface ActivityLabel {

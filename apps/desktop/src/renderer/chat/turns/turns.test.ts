@@ -52,6 +52,9 @@ it('names tools for people', () => {
 it.each<[string, Record<string, unknown>, string]>([
   ['Grep', { _intent: 'x', pattern: 'foo   bar', path: 'src', glob: '*.ts' }, 'foo bar src'],
   ['Bash', { description: 'x', _intent: 'y' }, ''],
+  ['Bash', { command: './run.sh' }, './run.sh'],
+  ['Read', { file_path: './src/a.ts' }, 'src/a.ts'],
+  ['Edit', { file_path: './src/a.ts' }, 'src/a.ts'],
   ['Edit', { old_string: 'a', file_path: '/sessions/s1/notes/a.md' }, 'notes/a.md'],
   ['Edit', { changes: [{ path: '/sessions/s10/a.md' }] }, '/sessions/s10/a.md'],
   ['mcp__session__call_llm', { prompt: 'long' }, ''],
