@@ -39,10 +39,9 @@ export function usePendingPlan(options: PendingPlanOptions): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another session has a dispatcher of its own
   useEffect(() => {
     if (isProcessing) return;
-    dispatcher.current?.request().catch((error) => {
-      console.error('[Composer] Failed to start the approved plan:', error);
-      toast.failure(error, t('toast.cannotSendRightNow'));
-    });
+    dispatcher.current
+      ?.request()
+      .catch((error) => console.error('[Composer] Failed to look for an approved plan, or to start it:', error));
   }, [sessionId, isProcessing]);
 }
 
@@ -59,6 +58,7 @@ async function startPlan(plan: PendingPlanExecution, options: PendingPlanOptions
     await send(text);
   } catch (error) {
     draft.restore({ ...EMPTY_DRAFT, text });
+    toast.failure(error, t('toast.cannotSendRightNow'));
     throw error;
   }
 }
