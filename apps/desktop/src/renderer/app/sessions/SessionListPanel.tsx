@@ -24,6 +24,7 @@ import { findItemId, useListNavigation } from '../lists/use-list-navigation.ts';
 import type { SessionFilter } from '../navigation/types.ts';
 import { sessionMetaMapAtom } from '../session/atoms.ts';
 import { startSessionSwitch } from '../session/switch-timing.ts';
+import { useTransportConnectionState } from '../transport/connection-state.ts';
 import { FilterMenu } from './FilterMenu.tsx';
 import { countFilters } from './filter-rows.ts';
 import { GroupedList } from './GroupedList.tsx';
@@ -201,6 +202,7 @@ function EmptyList({ filter, isSearch, isSearching, onNewSession }: EmptyListPro
   const t = useT();
   const [filters, setFilters] = useAtom(sessionListFiltersAtom);
   const isFiltered = countFilters(filters) > 0;
+  const connection = useTransportConnectionState();
   if (isSearch) {
     if (isSearching) return null;
     return (
@@ -229,6 +231,8 @@ function EmptyList({ filter, isSearch, isSearching, onNewSession }: EmptyListPro
       />
     );
   }
+  // What a server out of reach has is not known.
+  if (connection?.status !== 'connected') return null;
   return (
     <EmptyPanel
       icon={<MessagesSquare />}
