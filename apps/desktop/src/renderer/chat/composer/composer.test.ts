@@ -187,6 +187,22 @@ test('text and files outlast a new start, and go with the message', async () => 
   await expect.poll(() => server.client.invoke('drafts:get', sessionId)).toBeNull();
 });
 
+test('text that could not be saved is saved before the page goes', async () => {
+  const { page, server, errors } = window;
+  await page.evaluate(`{
+    const { setDraft } = desktopAPI;
+    desktopAPI.setDraft = async () => {
+      desktopAPI.setDraft = setDraft;
+      throw new Error('Connection closed');
+    };
+  }`);
+  await page.keyboard.type('kept');
+  await expect.poll(() => errors.some((error) => error.includes('Failed to save'))).toBe(true);
+  await page.goto('about:blank');
+  await expect.poll(async () => (await server.client.invoke('drafts:get', sessionId))?.text).toBe('kept');
+  await page.goBack();
+});
+
 test('what an office program has copied is pasted as text, not as the picture beside it', async () => {
   const paste = (types: string[]) =>
     window.page.evaluate((types) => {

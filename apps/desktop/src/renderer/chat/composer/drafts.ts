@@ -39,26 +39,33 @@ export interface DraftAccess {
 /** The unsent message of a session. It is kept over restarts. */
 export function useDraft(sessionId: string): DraftAccess {
   const store = useStore();
-  const state = useAtomValue(draftAtomFamily(sessionId));
+  const { draft } = useAtomValue(draftAtomFamily(sessionId));
 
   useEffect(() => {
-    loadDraft(store.get, store.set, sessionId).catch((error) => console.error('[Drafts] Failed to load:', error));
+    const load = () => {
+      loadDraft(store.get, store.set, sessionId).catch((error) => console.error('[Drafts] Failed to load:', error));
+    };
     const save = () => void saveDraft(store.get, store.set, sessionId);
+    load();
     window.addEventListener('pagehide', save);
+    const stopListening = bridge().onReconnected(() => {
+      load();
+      save();
+    });
     return () => {
       window.removeEventListener('pagehide', save);
+      stopListening();
       save();
     };
   }, [store, sessionId]);
   useEffect(() => {
-    if (state.isSaved) return;
-    const length = state.draft.attachments.reduce((sum, { path, base64 = '' }) => {
+    const length = draft.attachments.reduce((sum, { path, base64 = '' }) => {
       return sum + (isFilePath(path) ? 0 : base64.length);
     }, 0);
     const delay = SAVE_DELAY_MS + length / SAVED_CHARACTERS_PER_MS;
     const timer = setTimeout(() => void saveDraft(store.get, store.set, sessionId), delay);
     return () => clearTimeout(timer);
-  }, [store, sessionId, state]);
+  }, [store, sessionId, draft]);
 
   const actions = useMemo(
     () => ({
@@ -68,7 +75,7 @@ export function useDraft(sessionId: string): DraftAccess {
     }),
     [store, sessionId],
   );
-  return { draft: state.draft, ...actions };
+  return { draft, ...actions };
 }
 
 /** Adds to what stands in the session's composer, after a blank line; never replaces it. */
@@ -106,7 +113,7 @@ async function loadDraft(get: Getter, set: Setter, sessionId: string): Promise<v
   set(draftAtomFamily(sessionId), { ...state, draft: joinDrafts(kept, state.draft), isLoaded: true });
 }
 
-/** Never rejects: the next change tries again. */
+/** Never rejects: the next change tries again, or the next connection. */
 async function saveDraft(get: Getter, set: Setter, sessionId: string): Promise<void> {
   if (get(draftAtomFamily(sessionId)).isSaved) return;
   try {
@@ -121,6 +128,7 @@ async function saveDraft(get: Getter, set: Setter, sessionId: string): Promise<v
     await bridge().setDraft(sessionId, { text, attachments: attachments.map(toDraftAttachment) });
   } catch (error) {
     console.error('[Drafts] Failed to save:', error);
+    set(draftAtomFamily(sessionId), (state) => ({ ...state, isSaved: false }));
   }
 }
 
