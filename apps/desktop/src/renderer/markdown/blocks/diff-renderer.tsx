@@ -38,6 +38,8 @@ const STYLES = `
   [data-separator=simple]:first-child { display: none; }
   [data-separator-content], [data-expand-button] { border: 0 !important; background: none !important; }
   [data-diff-span] { border-radius: 0; }
+  /* Changed lines of a dark window as faint as --diff-add and --diff-del. */
+  [data-line] { --mix-dark: 85% !important; }
   [data-disable-line-numbers] [data-gutter] { display: none !important; }
   [data-indicators=classic] [data-line] { padding-inline: calc(15px + 2ch) 15px; }
   [data-indicators=classic] [data-line]::before { left: 15px !important; color: inherit !important; }
