@@ -198,10 +198,12 @@ function textOf(node: Element | undefined): string {
     .join('');
 }
 
-function Table({ children }: ComponentProps<'table'>) {
+function Table({ children, dir }: ComponentProps<'table'>) {
   return (
     <div className="rich-block table-block">
-      <table className="data-table">{children}</table>
+      <table className="data-table" dir={dir}>
+        {children}
+      </table>
     </div>
   );
 }

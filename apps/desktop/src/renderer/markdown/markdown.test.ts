@@ -90,6 +90,17 @@ test('tags that HTML does not know, or that a sentence only names, stay readable
     .toBe('A Promise<String> in the <head>, by a <script> tag. <Note a="1">Important</Note>');
 });
 
+test('Hebrew and Arabic run from right to left, the code among them does not', async () => {
+  await show('**ראשון** `f()` *אחרון*.\n\n- פריט\n\n  ```\n  f();\n  ```\n\nEnglish');
+  const [first, last] = [article().locator('strong'), article().locator('em')];
+  await first.waitFor();
+  expect((await first.boundingBox())?.x).toBeGreaterThan((await last.boundingBox())?.x ?? Infinity);
+  const directions = await page.evaluate(
+    `['ul', 'ul .rich-block'].map((each) => getComputedStyle(document.querySelector('article ' + each)).direction)`,
+  );
+  expect(directions).toEqual(['rtl', 'ltr']);
+});
+
 test('while an answer grows, only its last block changes', async () => {
   const start = 'same\n\nsame\n\n```ts\nconst a = 1;\n```\n\n';
   await show(`${start}la`, true);

@@ -30,6 +30,9 @@ const KNOWN_PROPERTIES = new Set(
   ).split(' '),
 );
 
+/** Their marks and columns stand on the side where their text begins. */
+const SIDED_TAGS = new Set(['blockquote', 'ol', 'table', 'ul']);
+
 /** Other classes are the window's own, and could lay an answer over its controls. */
 const KNOWN_CLASS =
   /^(?:language-.+|math-inline|math-display|contains-task-list|task-list-item|footnotes|data-footnote-backref|sr-only)$/;
@@ -103,6 +106,7 @@ function cleanProperties({ tagName, properties }: Element): Properties {
   const isFormulaBlock = names.includes('language-math') && !names.includes('math-inline');
   const classes = isFormulaBlock ? ['language-latex'] : names;
   return {
+    ...(SIDED_TAGS.has(tagName) && { dir: 'auto' }),
     ...Object.fromEntries(Object.entries(properties).filter(([name]) => KNOWN_PROPERTIES.has(name))),
     ...(classes.length > 0 && { className: classes }),
     ...(typeof id === 'string' && KNOWN_ID.test(id) && { id }),
