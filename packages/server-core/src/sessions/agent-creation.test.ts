@@ -133,6 +133,9 @@ test('the agent reads and keeps the conversation through the session', async () 
   expect(contents(config?.getRecoveryMessages?.())).toEqual(texts.slice(-6));
   expect(contents(config?.getBranchFallbackMessages?.())).toEqual(texts);
   expect(contents(config?.getBranchSeedMessages?.())).toEqual(texts);
+  expect(config?.getUnheardMessages?.()).toEqual([]);
+  session.messages.push(message('user', 'stopped at once'), message('info', 'Response interrupted'));
+  expect(config?.getUnheardMessages?.()).toEqual(['stopped at once']);
   expect(config?.session?.branchFromSdkSessionId).toBeUndefined();
   config?.markBranchSeedApplied?.();
   expect(config?.getBranchSeedMessages?.()).toEqual([]);

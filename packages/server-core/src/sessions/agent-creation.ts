@@ -7,6 +7,7 @@ import { isolateClaudeEnv } from '@orvik/shared/config/claude-auth-env';
 import { getMiniModel, type LlmConnection } from '@orvik/shared/config/llm-connections';
 import { joinQuenlowManagedPath } from '@orvik/shared/config/paths';
 import { getEnable1MContext } from '@orvik/shared/config/settings';
+import type { Message } from '@orvik/shared/protocol/messages';
 import { getSessionPath } from '@orvik/shared/sessions/paths';
 import { messageOf } from '@orvik/shared/utils/errors';
 import { perf } from '@orvik/shared/utils/perf';
@@ -189,6 +190,7 @@ function buildConversationCallbacks(core: SessionCore, session: ManagedSession) 
     session.branchFromSdkCwd = undefined;
     session.branchFromSdkTurnId = undefined;
   };
+  const pastConversation = () => conversationOf({ messages: pastMessagesOf(session) });
   const isSeedOpen = () => session.branchContextStrategy === 'seeded-fresh-session' && !session.branchSeedApplied;
 
   return {
@@ -211,9 +213,14 @@ function buildConversationCallbacks(core: SessionCore, session: ManagedSession) 
       forgetFork();
       saveNow();
     },
-    getRecoveryMessages: () => pastConversationOf(session).slice(-RECOVERY_MESSAGE_COUNT),
-    getBranchFallbackMessages: () => (session.branchFromMessageId ? pastConversationOf(session) : []),
-    getBranchSeedMessages: () => (isSeedOpen() ? pastConversationOf(session) : []),
+    getRecoveryMessages: () => pastConversation().slice(-RECOVERY_MESSAGE_COUNT),
+    getUnheardMessages() {
+      const messages = pastMessagesOf(session);
+      const lastSign = messages.findLastIndex(({ role }) => role === 'assistant' || role === 'tool' || role === 'plan');
+      return conversationOf({ messages: messages.slice(lastSign + 1) }).map(({ content }) => content);
+    },
+    getBranchFallbackMessages: () => (session.branchFromMessageId ? pastConversation() : []),
+    getBranchSeedMessages: () => (isSeedOpen() ? pastConversation() : []),
     markBranchSeedApplied() {
       if (!isSeedOpen()) return;
       session.branchSeedApplied = true;
@@ -231,9 +238,9 @@ function buildConversationCallbacks(core: SessionCore, session: ManagedSession) 
 }
 
 /** Without what the agent is being told now, and what waits in the queue. */
-function pastConversationOf({ messages, isProcessing, lastSent }: ManagedSession): RecoveryMessage[] {
+function pastMessagesOf({ messages, isProcessing, lastSent }: ManagedSession): Message[] {
   const current = isProcessing ? lastSent?.messageIds : undefined;
-  return conversationOf({ messages: messages.filter(({ id, isQueued }) => !isQueued && !current?.includes(id)) });
+  return messages.filter(({ id, isQueued }) => !isQueued && !current?.includes(id));
 }
 
 /** What the user and the agent said to each other. */

@@ -363,6 +363,19 @@ describe.concurrent('with the real executable', () => {
     expect(existsSync(join(session.folder, 'late'))).toBe(false);
   });
 
+  test('a new process hears what the one before it did not live to write down', async ({ expect }) => {
+    const first = await startSession([say('Noted.')]);
+    await first.send('Remember: blue');
+    const sdkSessionId = first.agent.getSessionId() ?? undefined;
+    await first.agent.disposeForRestart();
+    const second = await startSession([say('Blue and green.')], {
+      session: { sdkSessionId, sdkCwd: first.folder },
+      getUnheardMessages: () => ['Remember: blue', 'And green'],
+    });
+    expect(textsOf(await second.send('Which colours?'))).toEqual(['Blue and green.']);
+    expect(lastRequest(second).match(/Remember: blue|And green|Which colours/g)).toHaveLength(3);
+  });
+
   test('what was stopped before the process had it is told with the next message', async ({ expect }) => {
     const session = await startSession([say('Three.'), say('Three.'), say('Three.')]);
     for (const text of ['number one', 'number two']) {

@@ -67,6 +67,8 @@ export interface BackendConfig {
   onBranchForkInvalidated?: (() => void) | undefined;
   /** The last few messages, for a conversation that has to start again. */
   getRecoveryMessages?: (() => RecoveryMessage[]) | undefined;
+  /** What the user has said since the last sign of the model; perhaps it never heard it. */
+  getUnheardMessages?: (() => string[]) | undefined;
   /** All messages of a branch, for a summary in place of its lost parent conversation. */
   getBranchFallbackMessages?: (() => RecoveryMessage[]) | undefined;
   /** The parent's transcript, until `markBranchSeedApplied`. */

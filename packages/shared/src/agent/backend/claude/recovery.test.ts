@@ -47,7 +47,7 @@ test.each<[failure: string, progress: RunProgress, run: TurnRun, expected: unkno
   ['Could not resume', resumed, run, again('Conversation sync failed, restoring context...')],
   ['Strange', resumed, run, again('Request failed, retrying with context...')],
   // Whatever ended the process, the conversation is as it was.
-  ['Claude Code process terminated by signal SIGKILL', resumed, run, [[], { text: 'Hi', isRetry: true }]],
+  ['Claude Code process terminated by signal SIGKILL', resumed, run, [[], { ...run, hasNewProcess: true }]],
   // The tools of the first attempt have acted.
   ['Strange', { ...resumed, answered: true }, run, failed({ type: 'error', message: 'Strange' })],
   ['Strange', resumed, { ...run, isRetry: true }, failed({ type: 'error', message: 'Strange' })],

@@ -21,6 +21,8 @@ export interface TurnRun {
   text: string;
   /** The last attempt: what fails now is shown to the user. */
   isRetry: boolean;
+  /** The process of the attempt before ended without an answer. */
+  hasNewProcess?: boolean;
 }
 
 /** What an attempt has come to. */
@@ -118,11 +120,10 @@ export async function* recoverFromFailure(
 
   // Never a second time once tools may have acted.
   if (!run.isRetry && !progress.answered) {
-    // Only the process is gone; the conversation is as it was.
-    if (error instanceof ProcessEndedError || text.includes('process terminated by signal')) {
-      return { ...run, isRetry: true };
-    }
-    if (progress.resumed) {
+    const isProcessGone = error instanceof ProcessEndedError || text.includes('process terminated by signal');
+    // The conversation is as it was, if it was written at all.
+    if (isProcessGone && !run.hasNewProcess) return { ...run, hasNewProcess: true };
+    if (progress.resumed && !isProcessGone) {
       const isAboutSession = /session|resume/.test(text);
       return yield* startAgain(
         state,

@@ -1,4 +1,4 @@
-import { AbortError, query, type SDKMessage } from '@anthropic-ai/claude-agent-sdk';
+import { AbortError, getSessionMessages, query, type SDKMessage } from '@anthropic-ai/claude-agent-sdk';
 import { formatPreferencesForPrompt } from '../../../config/preferences.ts';
 import type { ThinkingLevel } from '../../../config/thinking-levels.ts';
 import { getSessionPath } from '../../../sessions/paths.ts';
@@ -17,7 +17,14 @@ import {
   teardownPersistentQuery,
   whenProcessEnded,
 } from './persistent-query.ts';
-import { buildMcpServers, buildQueryOptions, listSourceTools, readPromptInputs, toSdkModel } from './query-options.ts';
+import {
+  buildMcpServers,
+  buildQueryOptions,
+  listSourceTools,
+  readPromptInputs,
+  resolveSpawnCwd,
+  toSdkModel,
+} from './query-options.ts';
 import {
   failPreparation,
   type RunProgress,
@@ -29,7 +36,7 @@ import {
 import { clearHandoff, forceAbort, stopTurn } from './stop.ts';
 import { resolveClaudeThinkingOptions } from './thinking.ts';
 import { processEvent } from './turn-events.ts';
-import { buildSDKUserMessage, buildTextPrompt, toSDKUserMessage } from './user-message.ts';
+import { buildSDKUserMessage, buildTextPrompt, type ContentBlock, toSDKUserMessage } from './user-message.ts';
 
 export interface TurnRequest {
   /** The user's message with everything that goes with it. */
@@ -175,6 +182,7 @@ async function prepareMessages(
     const { live } = state;
     if (live) return () => beginPersistentTurn(state, live, turn, message);
     await whenProcessEnded(state);
+    if (!command) state.unheard.push(...(await findUnwrittenMessages(state)));
     const options = await createOptions();
     return () => beginPersistentTurn(state, startLiveQuery(state, controller, options, settings), turn, message);
   }
@@ -189,6 +197,19 @@ async function prepareMessages(
     turn.query = query({ prompt, options: { ...options, abortController: controller } });
     return turn.query;
   };
+}
+
+/** A process that ended early may have left messages out of the conversation that the next one resumes. */
+async function findUnwrittenMessages(state: ClaudeState): Promise<ContentBlock[]> {
+  const { host, conversationId, unheard } = state;
+  const texts = host.config.getUnheardMessages?.() ?? [];
+  if (!conversationId || texts.length === 0) return [];
+  const written = await getSessionMessages(conversationId, { dir: resolveSpawnCwd(state) });
+  // Without any there is nothing to resume, and the new conversation is told all of it.
+  if (written.length === 0) return [];
+  const known = JSON.stringify([written, unheard]);
+  const missing = texts.filter((text) => !known.includes(JSON.stringify(text).slice(1, -1)));
+  return missing.map((text) => ({ type: 'text', text }));
 }
 
 /** True when the turn is over with nothing more to say. */
