@@ -189,7 +189,7 @@ function CompactLayout() {
   const startSession = () => navigate(routes.action.newSession());
   const openSettings = (page?: string) => navigate(routes.view.settings(page));
   return (
-    <div className="window compact">
+    <main className="window compact">
       <CompactPanelStack layer="navigator" isDetailActive={panel !== undefined}>
         <section className="panel navigator" data-list={list.navigator}>
           <Navigator
@@ -223,7 +223,7 @@ function CompactLayout() {
       </CompactPanelStack>
       {!panel && list.navigator === 'sessions' && <FloatingNewChatButton onClick={startSession} />}
       <SidebarSheet />
-    </div>
+    </main>
   );
 }
 
