@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import { getWorkspaces } from '@orvik/shared/config/storage';
 import type { Workspace } from '@orvik/shared/config/stored-config';
 import type { BrowserPaneManager } from '@orvik/shared/ports/browser-panes';
@@ -113,6 +114,13 @@ export class SessionManager {
   }
   /** With its transcript. */
   async getSession(sessionId: string): Promise<Session | null> {
+    const cold = this.#core.sessions.get(sessionId);
+    if (cold && !cold.messagesLoaded) {
+      load.ensureMessagesLoaded(this.#core, cold);
+      // A long transcript takes a while to read, and again to send: others get their turn in between. An immediate would
+      // come before what has arrived meanwhile.
+      await setTimeout();
+    }
     const session = this.#core.sessions.get(sessionId);
     if (!session) return null;
     load.ensureMessagesLoaded(this.#core, session);
