@@ -7,8 +7,10 @@ import {
   emptyTokenUsage,
   expandSessionPath,
   makeSessionPathPortable,
+  parseMessagesResilient,
   readSessionHeader,
   readSessionJsonl,
+  storedToMessage,
   toPreview,
   writeSessionJsonl,
 } from './jsonl.ts';
@@ -78,6 +80,15 @@ test('damage costs only the damaged line', () => {
   expect(readSessionJsonl(file)?.messages.map((message) => message.id)).toEqual(['m1', 'm2']);
   writeFileSync(file, '{"id":');
   expect([readSessionJsonl(file), readSessionHeader(file)]).toEqual([null, null]);
+});
+
+test.each([
+  ['{"type":"user"}', ''],
+  ['{"type":"user","content":null}', ''],
+  ['{"type":"user","content":[{"text":"Hi"}]}', '[{"text":"Hi"}]'],
+])('the message %s has a text', (line, content) => {
+  const [message] = parseMessagesResilient([line]);
+  expect(message && storedToMessage(message).content).toBe(content);
 });
 
 test('old headers are read in their present form', () => {

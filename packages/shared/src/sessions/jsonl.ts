@@ -198,7 +198,10 @@ export function messageToStored(message: Message): StoredMessage {
 
 export function storedToMessage(stored: StoredMessage): Message {
   const { type, ...fields } = stored;
-  return { ...fields, role: type, timestamp: stored.timestamp ?? Date.now() };
+  // Whoever wrote the file may have meant something else by it; nothing of it gets lost.
+  const text: unknown = stored.content ?? '';
+  const content = typeof text === 'string' ? text : JSON.stringify(text);
+  return { ...fields, content, role: type, timestamp: stored.timestamp ?? Date.now() };
 }
 
 export function emptyTokenUsage(): StoredSession['tokenUsage'] {

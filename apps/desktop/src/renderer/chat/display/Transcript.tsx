@@ -12,6 +12,7 @@ import {
   useState,
 } from 'react';
 import type { WindowMessage, WindowSession } from '../../app/session/types.ts';
+import { BlockBoundary } from '../../markdown/blocks/BlockBoundary.tsx';
 import { useT } from '../../ui/i18n.ts';
 import { SignInNotice } from '../cards/SignInNotice.tsx';
 import { TurnCard, type TurnHandlers } from '../turns/TurnCard.tsx';
@@ -22,7 +23,7 @@ import { MessageBubble } from './MessageBubble.tsx';
 import { NoticeBox } from './NoticeBox.tsx';
 import { type PlanAcceptanceProps, PlanCard } from './PlanCard.tsx';
 import { Elapsed, ProcessingIndicator } from './ProcessingIndicator.tsx';
-import { findMatchingEntries, useTranscriptSearchHighlight } from './transcript-search.ts';
+import { findMatchingEntries, getText, useTranscriptSearchHighlight } from './transcript-search.ts';
 
 /** Drawn at once; the next ones follow when there is time. */
 const FIRST_ENTRIES = 8;
@@ -77,35 +78,41 @@ export function Transcript(props: TranscriptProps) {
             isCurrentMatch={entry.key === currentKey}
             isAnyMatch={matches.has(entry.key)}
           >
-            {entry.type === 'assistant' ? (
-              <TurnCard
-                turn={entry}
-                isExpanded={expanded.expandedTurns.has(entry.key)}
-                onToggle={expanded.toggleTurn}
-                // Closed ones need not follow.
-                expandedActivityGroups={
-                  expanded.expandedTurns.has(entry.key) ? expanded.expandedActivityGroups : NO_GROUPS
-                }
-                onExpandedActivityGroupsChange={expanded.setExpandedActivityGroups}
-                sessionFolderPath={sessionFolderPath}
-                handlers={handlers}
-              />
-            ) : entry.type === 'plan' ? (
-              <PlanCard
-                message={entry.message}
-                handlers={handlers}
-                acceptance={entry === last && !isProcessing ? acceptance : undefined}
-              />
-            ) : entry.type === 'error' ? (
-              <ErrorNotice
-                message={entry.message}
-                onRetry={entry === last && !isProcessing ? onRetry : undefined}
-                onCompact={entry === last && !isProcessing ? onCompact : undefined}
-                onUrlClick={handlers.onUrlClick}
-              />
-            ) : (
-              <Message type={entry.type} message={entry.message} handlers={handlers} />
-            )}
+            <BlockBoundary
+              attempt={getText(entry)}
+              message="[ChatDisplay] A message could not be drawn:"
+              fallback={<p className="whitespace-pre-wrap">{getText(entry)}</p>}
+            >
+              {entry.type === 'assistant' ? (
+                <TurnCard
+                  turn={entry}
+                  isExpanded={expanded.expandedTurns.has(entry.key)}
+                  onToggle={expanded.toggleTurn}
+                  // Closed ones need not follow.
+                  expandedActivityGroups={
+                    expanded.expandedTurns.has(entry.key) ? expanded.expandedActivityGroups : NO_GROUPS
+                  }
+                  onExpandedActivityGroupsChange={expanded.setExpandedActivityGroups}
+                  sessionFolderPath={sessionFolderPath}
+                  handlers={handlers}
+                />
+              ) : entry.type === 'plan' ? (
+                <PlanCard
+                  message={entry.message}
+                  handlers={handlers}
+                  acceptance={entry === last && !isProcessing ? acceptance : undefined}
+                />
+              ) : entry.type === 'error' ? (
+                <ErrorNotice
+                  message={entry.message}
+                  onRetry={entry === last && !isProcessing ? onRetry : undefined}
+                  onCompact={entry === last && !isProcessing ? onCompact : undefined}
+                  onUrlClick={handlers.onUrlClick}
+                />
+              ) : (
+                <Message type={entry.type} message={entry.message} handlers={handlers} />
+              )}
+            </BlockBoundary>
           </SearchMatchFrame>
         ))}
         {isWaitingForUser ? (

@@ -133,6 +133,19 @@ test('what is searched for is marked, also where it changes its look', async () 
   await page.getByRole('searchbox').fill('');
 });
 
+test('a message that cannot be drawn shows its text, and the others stay', async () => {
+  const { page, server } = window;
+  const [{ id = '' } = {}] = server.server.sessionManager.getSessions();
+  const session = await server.server.sessionManager.getSession(id);
+  // As another program may have written it.
+  session?.messages.push(JSON.parse('{"id":"odd","role":"user","content":"Odd one","timestamp":1,"badges":[null]}'));
+  await page.reload();
+  await page.getByRole('button', { name: 'Old tables' }).click();
+  await page.getByText('Odd one').waitFor();
+  await page.getByText('Four tables are left.').waitFor();
+  window.errors.length = 0;
+});
+
 test('the user can go on writing after looking at what the header opens', async () => {
   const { page } = window;
   for (const name of ['Session info', /^Status:/]) {

@@ -33,7 +33,8 @@ export function findMatchingEntries(entries: readonly TranscriptEntry[], query: 
 
 const NONE: ReadonlySet<string> = new Set();
 
-function getText(entry: TranscriptEntry): string {
+/** What the entry says, as it was written. */
+export function getText(entry: TranscriptEntry): string {
   return entry.type === 'assistant' ? (entry.response?.text ?? '') : entry.message.content;
 }
 
