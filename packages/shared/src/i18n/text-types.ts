@@ -1585,6 +1585,7 @@ export interface Texts {
   'workspace.nameLabel': null;
   'workspace.newWorkspaceName': null;
   'workspace.noFolderSelected': null;
+  'workspace.notOnServer': { name: string | number };
   'workspace.olderServerWarning': null;
   'workspace.openFolder': null;
   'workspace.openFolderDesc': null;

@@ -1,5 +1,5 @@
 import { registerCoreRpcHandlers } from '@orvik/server-core/handlers/register';
-import { removeWorkspace } from '@orvik/shared/config/storage';
+import { getWorkspaces, removeWorkspace } from '@orvik/shared/config/storage';
 import type { UpdateInfo } from '@orvik/shared/protocol/areas/desktop';
 import { openTestWindow, type TestWindow } from '@orvik/testkit/window';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -32,7 +32,7 @@ beforeAll(async () => {
             (_context: unknown, ...args: unknown[]): void => {
               calls.push([name, ...args]);
             };
-          server.handle('remote:testConnection', () => ({ ok: true }));
+          server.handle('remote:testConnection', () => ({ ok: true, remoteWorkspaces: getWorkspaces() }));
           server.handle('window:cancelClose', note('stay'));
           server.handle('window:confirmClose', note('close'));
           server.handle('window:getFocusState', () => false);

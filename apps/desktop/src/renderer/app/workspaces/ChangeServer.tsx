@@ -1,4 +1,5 @@
 import type { Workspace } from '@orvik/shared/config/stored-config';
+import type { RemoteConnectionTest } from '@orvik/shared/protocol/areas/desktop';
 import { useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
@@ -20,7 +21,9 @@ export function ChangeServer({ workspaceId }: { workspaceId: string | null }) {
   const workspace = workspaces.find(({ id }) => id === workspaceId);
   const server = workspace?.remoteServer;
   if (!server) return null;
-  const reconnect = async (address: ServerAddress) => {
+  const reconnect = async (address: ServerAddress, answer: RemoteConnectionTest) => {
+    const isThere = answer.remoteWorkspaces?.some(({ id }) => id === server.remoteWorkspaceId);
+    if (!isThere) throw new Error(t('workspace.notOnServer', { name: workspace.name }));
     await bridge().updateWorkspaceRemoteServer(workspace.id, { ...server, ...address });
     // Its answer brings the window the new address.
     await bridge().switchWorkspace(workspace.id);
