@@ -8,7 +8,8 @@ export function normalizeSource(markdown: string): string {
   const prose = hideCode(source);
   const edits = RULES.flatMap(({ pattern, open, close }) =>
     [...prose.matchAll(pattern)].flatMap(({ index, 0: match, groups = {} }) => {
-      const { indent = '', mark = '', end = mark } = groups;
+      const { indent = '', mark, end = mark } = groups;
+      if (!mark || !end) return [];
       const start = index + indent.length;
       return [
         { start, length: mark.length, text: open(indent) },
@@ -31,7 +32,7 @@ export function normalizeSource(markdown: string): string {
 const MAY_CHANGE = /\$|\\[([]|\*\*|\]\([^)\n]* /;
 
 interface MarkRule {
-  /** With the group `mark`, and `end` where the closing mark is another one. */
+  /** With the group `mark`, and `end` where the closing mark is another one. What it finds without a mark stays. */
   pattern: RegExp;
   open: (indent: string) => string;
   close: (indent: string) => string;
@@ -52,10 +53,10 @@ const RULES: readonly MarkRule[] = [
   // Single dollars are mostly prices: a formula touches both of its marks, and no letter or figure stands outside.
   { pattern: /(?<![\\$\w])(?<mark>\$)(?![\s$])(?:[^$\\\n]|\\.){0,1000}(?<=[^\s\\])\$(?![\w$])/g, ...inlineMath },
   // Between letters, marks next to punctuation open or close nothing. Chinese has no blanks there, and the reader would
-  // see the asterisks.
+  // see the asterisks. Other pairs are found too, or the end of one and the beginning of the next would look like a pair.
   {
     pattern:
-      /(?<![*\\])(?<mark>\*\*)(?=[^\s*])(?:(?<=[\p{L}\p{N}]\*\*)\p{P}[^*\n]{0,500}?[^\s*]|[^*\n]{0,500}?\p{P}(?=\*\*[\p{L}\p{N}]))\*\*(?!\*)/gu,
+      /(?<![*\\])(?:(?<mark>\*\*)(?=[^\s*])(?:(?<=[\p{L}\p{N}]\*\*)\p{P}[^*\n]{0,500}?[^\s*]|[^*\n]{0,500}?\p{P}(?=\*\*[\p{L}\p{N}]))|\*\*(?=[^\s*])(?:[^*\n]|\*(?!\*)){0,500}?[^\s*])\*\*(?!\*)/gu,
     open: () => '<strong>',
     close: () => '</strong>',
   },
