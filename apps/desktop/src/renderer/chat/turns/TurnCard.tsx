@@ -60,7 +60,8 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
     <>
       {steps.length > 0 && (
         <WorkLog
-          activityCount={tools.length}
+          // Words alone are steps as well.
+          activityCount={tools.length || steps.length}
           preview={computeWorkLogPreview(steps, state)}
           failedCount={tools.filter(({ status }) => status === 'error').length}
           isExpanded={isExpanded}
