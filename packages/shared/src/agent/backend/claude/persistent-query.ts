@@ -110,7 +110,8 @@ function deliver(state: ClaudeState, live: LiveQuery, message: SDKMessage): void
   // A turn that the process gave itself ends too, but not the one that the user waits for.
   if (message.type === 'result' && message.origin?.kind === 'task-notification') return;
   const { turn } = live;
-  if (message.type === 'system' && (message.subtype === 'init' || message.subtype === 'status')) turn?.taken.resolve();
+  // It also begins prompts of its own, but asks the model nothing for those.
+  if (message.type === 'system' && message.subtype === 'status') turn?.taken.resolve();
   if (turn?.channel) turn.channel.push(message);
   else routeBackgroundMessage(state, message);
   if (message.type !== 'result') return;

@@ -182,7 +182,8 @@ async function prepareMessages(
     const { live } = state;
     if (live) return () => beginPersistentTurn(state, live, turn, message);
     await whenProcessEnded(state);
-    if (!command) state.unheard.push(...(await findUnwrittenMessages(state)));
+    // A repeated attempt brings them in its text.
+    if (!command && !run.isRetry) state.unheard.push(...(await findUnwrittenMessages(state)));
     const options = await createOptions();
     return () => beginPersistentTurn(state, startLiveQuery(state, controller, options, settings), turn, message);
   }
@@ -201,12 +202,12 @@ async function prepareMessages(
 
 /** A process that ended early may have left messages out of the conversation that the next one resumes. */
 async function findUnwrittenMessages(state: ClaudeState): Promise<ContentBlock[]> {
-  const { host, conversationId, unheard } = state;
+  const { host, conversationId, fork, unheard } = state;
   const texts = host.config.getUnheardMessages?.() ?? [];
-  if (!conversationId || texts.length === 0) return [];
-  const written = await getSessionMessages(conversationId, { dir: resolveSpawnCwd(state) });
-  // Without any there is nothing to resume, and the new conversation is told all of it.
-  if (written.length === 0) return [];
+  if (fork || texts.length === 0) return [];
+  const written = conversationId ? await getSessionMessages(conversationId, { dir: resolveSpawnCwd(state) }) : [];
+  // It can't be resumed, and the new one will be told all that is known of it.
+  if (conversationId && written.length === 0) return [];
   const known = JSON.stringify([written, unheard]);
   const missing = texts.filter((text) => !known.includes(JSON.stringify(text).slice(1, -1)));
   return missing.map((text) => ({ type: 'text', text }));
