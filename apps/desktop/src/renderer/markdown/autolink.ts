@@ -52,10 +52,13 @@ const WEB_SCHEME = /(?<!\w)https?:(?=\/\/)/i;
 /** Ends a sentence, an address or a path in Chinese and Japanese text. */
 const WIDE_PUNCTUATION = '。，、；：！？（）【】《》「」『』“”‘’…';
 
+const ADDRESS_END = new RegExp(String.raw`[${WIDE_PUNCTUATION}]|\*\*`);
+
 // What follows the extension must not belong to the name: "a.md.bak", but "a.md."
 const NAME_END = String.raw`\.(?:${KNOWN_EXTENSIONS})(?![\w-]|\.\w)`;
+// Chinese letters may stand right before a path, but also in a longer one: "docs/文件/a.md".
 const POSIX_PATH = new RegExp(
-  String.raw`(?<![\w.~/\\@-])~?/(?!/)[^\s<>"'\`|*?${WIDE_PUNCTUATION}]{0,1000}?${NAME_END}`,
+  String.raw`(?=~?/)(?<![\w.~/\\@-]|/[^\s/${WIDE_PUNCTUATION}]{1,100})~?/(?!/)[^\s<>"'\`|*?${WIDE_PUNCTUATION}]{0,1000}?${NAME_END}`,
   'i',
 );
 // Blanks are common in these paths; a name of more than four words is more likely the rest of the sentence.
@@ -74,8 +77,8 @@ function findCandidates(source: string, links: LinkifyIt): LinkCandidate[] {
       return { index, raw: length ? source.slice(index, index + scheme.length + length) : '', scheme: '' };
     }),
   ].flatMap(({ index, raw, scheme }): LinkCandidate[] => {
-    // The detector takes what follows for a part of the address.
-    const [text] = raw.split(new RegExp(`[${WIDE_PUNCTUATION}]`), 1);
+    // The detector takes what follows for a part of the address, also the marks of bold text around it.
+    const text = raw.split(ADDRESS_END, 1)[0]?.replace(/[*_~]+$/, '');
     return text ? [{ start: index, end: index + text.length, type: 'url', target: scheme + text, text }] : [];
   });
   const files = [POSIX_PATH, WINDOWS_PATH].flatMap((pattern) =>

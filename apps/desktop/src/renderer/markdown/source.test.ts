@@ -11,9 +11,11 @@ test.each([
   ['\\\\server\\share\\x.md', '[\\\\\\\\server\\\\share\\\\x.md](file://server/share/x.md)'],
   ['/a/__init__.py:12.', '[/a/\\_\\_init\\_\\_.py](/a/__init__.py):12.'],
   ['请看/home/我/报告.md。', '请看[/home/我/报告.md](/home/%E6%88%91/%E6%8A%A5%E5%91%8A.md)。'],
+  ['./脚本/run.sh docs/文件/a.md', undefined],
   ['/help and/or README.md main.rs /a/b.md.bak', undefined],
   // Addresses
   ['见https://x.cn/a，好', '见[https://x.cn/a](https://x.cn/a)，好'],
+  ['**http://a.b/c** *http://a.b*', '**[http://a.b/c](http://a.b/c)** *[http://a.b](http://a.b)*'],
   ['example.com, done.It', '[example.com](http://example.com), done.It'],
   // What stands in code, links and tags
   ['`https://a.b` and ``/a/`b.md``', undefined],
