@@ -1,7 +1,7 @@
 import type { ShellHost, ShellWindow } from '@orvik/desktop-shell/shell-host';
 import type { SessionManager } from '@orvik/server-core/sessions/SessionManager';
 import { createCallbackServer, type OAuthCallbackServer } from '@orvik/shared/auth/callback-server';
-import { removeWorkspace, setPersistedUiLanguage } from '@orvik/shared/config/storage';
+import { getWorkspaces, removeWorkspace, setPersistedUiLanguage } from '@orvik/shared/config/storage';
 import { isLanguageCode } from '@orvik/shared/i18n/languages';
 import { setupI18n } from '@orvik/shared/i18n/setupI18n';
 import { messageOf } from '@orvik/shared/utils/errors';
@@ -81,9 +81,14 @@ function createServerHandlers(
   sessionManager: SessionManager,
 ): HostHandlers {
   return {
-    // Not from under a window that shows it.
-    'workspace:remove': async (workspaceId) =>
-      windows.getAllWindowsForWorkspace(workspaceId).length === 0 && removeWorkspace(workspaceId),
+    async 'workspace:remove'(workspaceId) {
+      // Not from under a window that shows it.
+      if (windows.getAllWindowsForWorkspace(workspaceId).length > 0) return false;
+      const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
+      const isRemoved = await removeWorkspace(workspaceId);
+      if (workspace && isRemoved) await sessionManager.releaseWorkspace(workspace);
+      return isRemoved;
+    },
     'server:invokeOnServer': (url, token, channel, ...args) =>
       withRemoteServer({ url, token }, (client) => client.invoke<string>(channel, ...args)),
     'session:transferToWorkspace': (sessionId, targetWorkspace, sessionIndex = 0, sessionCount = 1) =>

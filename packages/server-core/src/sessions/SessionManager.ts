@@ -24,6 +24,7 @@ import * as permissions from './permissions.ts';
 import * as plans from './plans.ts';
 import * as automations from './prompt-automations.ts';
 import * as readState from './read-state.ts';
+import { releaseWorkspace } from './release-workspace.ts';
 import * as runtimeConfig from './runtime-config.ts';
 import * as send from './send.ts';
 import * as listeners from './session-listeners.ts';
@@ -87,6 +88,9 @@ export class SessionManager {
   adoptWorkspace(workspace: Workspace): void {
     workspaceWatch.stopConfigWatcher(this.#core, workspace.rootPath);
     load.loadWorkspaceSessions(this.#core, workspace);
+  }
+  releaseWorkspace(workspace: Workspace): Promise<void> {
+    return releaseWorkspace(this.#core, workspace);
   }
   /** Runs once; every call waits for it. Flush the sessions afterwards. */
   cleanup(): Promise<void> {

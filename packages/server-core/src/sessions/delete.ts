@@ -25,7 +25,7 @@ export async function deleteSession(core: SessionCore, sessionId: string): Promi
   // From here on it takes no message, gets no agent and is not saved.
   session.deleting = true;
   const { rootPath, id: workspaceId } = session.workspace;
-  await Promise.all([revokeForDeletion(core, session), endWork(core, session)]);
+  await Promise.all([revokeForDeletion(core, session), endWork(core, session, 'session deleted')]);
 
   core.sessions.delete(sessionId);
   core.automationSystems.get(rootPath)?.removeSessionMetadata(sessionId);
@@ -46,7 +46,8 @@ function forgetDraft(core: SessionCore, sessionId: string): void {
   }
 }
 
-async function endWork(core: SessionCore, session: ManagedSession): Promise<void> {
+/** Ends all that works for a session which is about to go. */
+export async function endWork(core: SessionCore, session: ManagedSession, reason: string): Promise<void> {
   const { id: sessionId, isProcessing, agent, workspace, tokenUsage } = session;
   dropDeltas(core, sessionId);
   clearAdminRememberApprovalsForSession(core, sessionId);
@@ -63,7 +64,7 @@ async function endWork(core: SessionCore, session: ManagedSession): Promise<void
   }
   core.remoteBpms.delete(sessionId);
   core.browserHostByCanvas.delete(sessionId);
-  await disposeManagedAgentRuntime(core, session, 'session deleted');
+  await disposeManagedAgentRuntime(core, session, reason);
   if (!isProcessing) return;
   core.setProcessing(session, false);
   // Whoever waits for the turn must not wait for ever.

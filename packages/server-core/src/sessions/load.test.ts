@@ -6,10 +6,13 @@ import type { Message } from '@orvik/shared/protocol/messages';
 import { ensureSessionDir, getSessionFilePath } from '@orvik/shared/sessions/paths';
 import { loadSession } from '@orvik/shared/sessions/storage';
 import { createTestSessions, type TestSessions } from '@orvik/testkit/scripted-agent';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SessionCore } from './core.ts';
 import { ensureMessagesLoaded, initialize, loadSessionsFromDisk } from './load.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { getUnreadSummary } from './read-state.ts';
+import { releaseWorkspace } from './release-workspace.ts';
+import { sendMessage } from './send.ts';
 
 let sessions: TestSessions;
 
@@ -163,4 +166,25 @@ test('a start that fails says so to everyone who waits for it', async () => {
   await expect(initialize(sessions.core)).rejects.toThrow('broken');
   await expect(waiting).rejects.toThrow('broken');
   expect(sessions.core.configWatchers.size).toBe(0);
+});
+
+test('a workspace that is taken off the list comes back as it was left', async () => {
+  const { core, script, workspace } = sessions;
+  await initialize(core);
+  const session = sessions.addSession({ name: 'Busy', hasUnread: true });
+  script.turns.push([{ type: 'text_delta', text: 'Half an answer' }, { wait: 60_000 }, { type: 'complete' }]);
+  const turn = sendMessage(core, session.id, 'Work');
+  await vi.waitFor(() => expect(core.pendingDeltas.has(session.id)).toBe(true));
+
+  await releaseWorkspace(core, workspace);
+  await turn;
+  expect(sessions.agents.every(({ disposed }) => disposed)).toBe(true);
+  expect([core.sessions.size, getUnreadSummary(core).totalUnreadSessions]).toEqual([0, 0]);
+  expect(core.configWatchers.has(workspace.rootPath)).toBe(false);
+
+  loadSessionsFromDisk(core);
+  const again = get(core, session.id);
+  ensureMessagesLoaded(core, again);
+  expect([again.name, again.isProcessing, again.hasUnread]).toEqual(['Busy', false, true]);
+  expect(again.messages.map(({ content }) => content)).toEqual(['Work', 'Half an answer', 'Response interrupted']);
 });
