@@ -52,11 +52,12 @@ const RULES: readonly MarkRule[] = [
   { pattern: /(?<!\\)(?<mark>\\\()(?:(?!\n[\t ]*\n)[\s\S]){1,2000}?(?<end>\\\))/g, ...inlineMath },
   // Single dollars are mostly prices: a formula touches both of its marks, and no letter or figure stands outside.
   { pattern: /(?<![\\$\w])(?<mark>\$)(?![\s$])(?:[^$\\\n]|\\.){0,1000}(?<=[^\s\\])\$(?![\w$])/g, ...inlineMath },
-  // Between letters, marks next to punctuation open or close nothing. Chinese has no blanks there, and the reader would
-  // see the asterisks. Other pairs are found too, or the end of one and the beginning of the next would look like a pair.
+  // Between letters, marks next to punctuation open or close nothing, or next to an address, which gets brackets as a
+  // link. Chinese has no blanks there, and the reader would see the asterisks. Other pairs are found too, or the end of
+  // one and the beginning of the next would look like a pair.
   {
     pattern:
-      /(?<![*\\])(?:(?<mark>\*\*)(?=[^\s*])(?:(?<=[\p{L}\p{N}]\*\*)\p{P}[^*\n]{0,500}?[^\s*]|[^*\n]{0,500}?\p{P}(?=\*\*[\p{L}\p{N}]))|\*\*(?=[^\s*])(?:[^*\n]|\*(?!\*)){0,500}?[^\s*])\*\*(?!\*)/gu,
+      /(?<![*\\])(?:(?<mark>\*\*)(?=[^\s*])(?:(?<=[\p{L}\p{N}]\*\*)(?:\p{P}|https?:)[^*\n]{0,500}?[^\s*]|[^*\n]{0,500}?(?:\p{P}|https?:[^\s*]{1,500})(?=\*\*[\p{L}\p{N}]))|\*\*(?=[^\s*])(?:[^*\n]|\*(?!\*)){0,500}?[^\s*])\*\*(?!\*)/gu,
     open: () => '<strong>',
     close: () => '</strong>',
   },

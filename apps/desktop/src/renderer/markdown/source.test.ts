@@ -66,6 +66,7 @@ test.each([
   ['  \\[a\\]\n$$b$$', '  $$\n  a\n  $$\n$$\nb\n$$'],
   ['**重要：**请看 **`a`。**是', '<strong>重要：</strong>请看 <strong>`a`。</strong>是'],
   ['**优点**：快。**缺点 *x* y**：慢，**类型：**b', '**优点**：快。**缺点 *x* y**：慢，<strong>类型：</strong>b'],
+  ['访问**http://a.b**，**http://a.b**后', '访问<strong>http://a.b</strong>，<strong>http://a.b</strong>后'],
   ['**bold** and **so.** `$x$ **a：**b`', undefined],
   ['[a](/my docs/a (1).md:5) ![](b c.png)', '[a](</my docs/a (1).md:5>) ![](<b c.png>)'],
   ['[a](b.md "My title") [a](</a b.md>) [x](so (a b) and) a.md)', undefined],
