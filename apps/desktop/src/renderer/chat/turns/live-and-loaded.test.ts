@@ -104,6 +104,8 @@ it('a message that is sent while an answer streams stays below it', async () => 
   script.turns.push([text, { wait: sent.promise }, answer, { ...answer, text: 'Short one', turnId: 't2' }, complete]);
   const turn = manager.sendMessage(id, 'Tell me');
   await vi.waitUntil(() => sessions.core.sessions.get(id)?.streamingText);
+  // A window that loads it again goes on with the same text, which it need not hold back.
+  expect((await manager.getSession(id))?.messages).toEqual((await manager.getSession(id))?.messages);
   await manager.sendMessage(id, 'Shorter');
   sent.resolve();
   await turn;
