@@ -36,7 +36,7 @@ import {
 import { clearHandoff, forceAbort, stopTurn } from './stop.ts';
 import { resolveClaudeThinkingOptions } from './thinking.ts';
 import { processEvent } from './turn-events.ts';
-import { buildSDKUserMessage, buildTextPrompt, type ContentBlock, toSDKUserMessage } from './user-message.ts';
+import { buildSDKUserMessage, buildTextPrompt, textBlock, toSDKUserMessage } from './user-message.ts';
 
 export interface TurnRequest {
   /** The user's message with everything that goes with it. */
@@ -182,17 +182,17 @@ async function prepareMessages(
     const { live } = state;
     if (live) return () => beginPersistentTurn(state, live, turn, message);
     await whenProcessEnded(state);
-    // A repeated attempt brings them in its text.
-    if (!command && !run.isRetry) state.unheard.push(...(await findUnwrittenMessages(state)));
+    if (!command) state.unheard.push(...(await findUnwrittenMessages(state, run)).map(textBlock));
     const options = await createOptions();
     return () => beginPersistentTurn(state, startLiveQuery(state, controller, options, settings), turn, message);
   }
 
+  const told = [...(await findUnwrittenMessages(state, run)), text].join('\n\n');
   const prompt =
     command ??
     (turn.hadMedia
-      ? only(await buildSDKUserMessage(host, text, attachments))
-      : await buildTextPrompt(host, text, attachments));
+      ? only(await buildSDKUserMessage(host, told, attachments))
+      : await buildTextPrompt(host, told, attachments));
   const options = await createOptions();
   return () => {
     turn.query = query({ prompt, options: { ...options, abortController: controller } });
@@ -201,16 +201,16 @@ async function prepareMessages(
 }
 
 /** A process that ended early may have left messages out of the conversation that the next one resumes. */
-async function findUnwrittenMessages(state: ClaudeState): Promise<ContentBlock[]> {
+async function findUnwrittenMessages(state: ClaudeState, { isRetry }: TurnRun): Promise<string[]> {
   const { host, conversationId, fork, unheard } = state;
   const texts = host.config.getUnheardMessages?.() ?? [];
-  if (fork || texts.length === 0) return [];
+  // A repeated attempt has them in its text.
+  if (isRetry || fork || texts.length === 0) return [];
   const written = conversationId ? await getSessionMessages(conversationId, { dir: resolveSpawnCwd(state) }) : [];
   // It can't be resumed, and the new one will be told all that is known of it.
   if (conversationId && written.length === 0) return [];
   const known = JSON.stringify([written, unheard]);
-  const missing = texts.filter((text) => !known.includes(JSON.stringify(text).slice(1, -1)));
-  return missing.map((text) => ({ type: 'text', text }));
+  return texts.filter((text) => !known.includes(JSON.stringify(text).slice(1, -1)));
 }
 
 /** True when the turn is over with nothing more to say. */

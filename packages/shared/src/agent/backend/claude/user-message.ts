@@ -97,6 +97,6 @@ function contentOf(attachment: FileAttachment): ContentBlock[] {
   return [{ type: 'document', source: { type: 'base64', media_type: 'application/pdf', data: base64 } }];
 }
 
-function textBlock(text: string): ContentBlock {
+export function textBlock(text: string): ContentBlock {
   return { type: 'text', text };
 }
