@@ -303,6 +303,7 @@ export interface Texts {
   'chat.queuedBadge': null;
   'chat.removeFromRecent': null;
   'chat.renameSession': null;
+  'chat.responseInterrupted': null;
   'chat.runCommandInBackground': null;
   'chat.runCommandStarted': null;
   'chat.scrollUpForEarlier': { count: string | number };

@@ -213,7 +213,8 @@ const Message = memo(function Message({ type, message, handlers }: MessageProps)
       </p>
     );
   }
-  return <NoticeBox type={infoLevel} text={content} onUrlClick={handlers.onUrlClick} />;
+  const text = content === 'Response interrupted' ? t('chat.responseInterrupted') : content;
+  return <NoticeBox type={infoLevel} text={text} onUrlClick={handlers.onUrlClick} />;
 });
 
 function WaitingIndicator() {

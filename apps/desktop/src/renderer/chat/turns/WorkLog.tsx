@@ -212,7 +212,7 @@ const ActivityRow = memo(function ActivityRow({
   const label = isText ? undefined : getActivityLabel(activity);
   const summary = isText
     ? stripMarkdown(content)
-    : error
+    : error && !CUT_SHORT.has(error)
       ? getTellingLine(error)
       : // Its list stands below the work log.
         toolName !== 'TodoWrite' &&
@@ -235,6 +235,9 @@ const ActivityRow = memo(function ActivityRow({
     </Step>
   );
 });
+
+/** In the place of a result, for calls that ended with their turn: what they were says more. */
+const CUT_SHORT: ReadonlySet<string> = new Set(['Interrupted', 'Error occurred']);
 
 /** The command's first word may be the label already: "npm", "npm test". */
 function withoutProgram(summary: string, program: string | undefined): string {
