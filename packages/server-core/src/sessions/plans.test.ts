@@ -45,7 +45,8 @@ test('a submitted plan ends the turn with the plan on the table', async () => {
 
   agents[0]?.onPlanSubmitted?.(planPath);
   await turn;
-  expect(events.slice(-2)).toMatchObject([
+  expect(events.slice(-3)).toMatchObject([
+    { type: 'tool_result', toolUseId: 'call', result: 'Plan submitted for review' },
     { type: 'plan_submitted', message: { role: 'plan', content: '# Plan', planPath } },
     { type: 'complete' },
   ]);

@@ -9,6 +9,7 @@ import type { SessionCore } from './core.ts';
 import type { ManagedSession } from './managed-session.ts';
 import { setSessionPermissionMode } from './permissions.ts';
 import { sendAcknowledged } from './send-acknowledged.ts';
+import { announceClosedCall } from './tool-events.ts';
 import { handOffTurn } from './turn-end.ts';
 
 const SUBMITTED = 'Plan submitted for review';
@@ -25,7 +26,10 @@ export async function onPlanSubmitted(core: SessionCore, session: ManagedSession
     const call = session.messages.find(
       ({ toolName, toolStatus }) => toolName?.includes('SubmitPlan') && toolStatus === 'executing',
     );
-    if (call) Object.assign(call, { toolStatus: 'completed', content: SUBMITTED, toolResult: SUBMITTED });
+    if (call) {
+      Object.assign(call, { toolStatus: 'completed', content: SUBMITTED, toolResult: SUBMITTED });
+      announceClosedCall(core, session, call);
+    }
     const message: Message = {
       id: generateMessageId().replace(/^msg-/, 'plan-'),
       role: 'plan',
