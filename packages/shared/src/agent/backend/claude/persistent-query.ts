@@ -24,7 +24,8 @@ const LIVE_UPDATE_TIMEOUT_MS = 2000;
  */
 const FULL_THINKING_TOKENS = 31_999;
 
-const PROCESS_END_LIMIT_MS = 3000;
+/** Longer than a process needs to write down its conversation; background work may hold it up. */
+const PROCESS_END_LIMIT_MS = 1000;
 
 const log = createLogger('claude-agent');
 
