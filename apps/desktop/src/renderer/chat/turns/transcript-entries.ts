@@ -161,9 +161,10 @@ function toActivities(messages: readonly WindowMessage[]): TurnActivity[] {
 
 const TODO_STATUSES = ['pending', 'in_progress', 'completed'] as const;
 
-/** The list as the agent last wrote it. */
+/** The list as the agent last wrote it; a call that was refused wrote none. */
 function findTodos(messages: readonly WindowMessage[], isLive: boolean): TodoItem[] {
-  const list = messages.findLast(({ toolName }) => toolName === 'TodoWrite')?.toolInput?.todos;
+  const call = messages.findLast(({ toolName, isError }) => toolName === 'TodoWrite' && !isError);
+  const list = call?.toolInput?.todos;
   if (!Array.isArray(list)) return [];
   return list.flatMap((item: unknown): TodoItem[] => {
     const { content, status, activeForm } = toRecord(item) ?? {};

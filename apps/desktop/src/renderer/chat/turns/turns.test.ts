@@ -276,3 +276,15 @@ it.each<[string, WindowMessage[], boolean]>([
   const [, turn] = createTranscriptBuilder()({ messages: [message('u1', 'user'), ...messages], isProcessing: true });
   expect(turn).toMatchObject({ type: 'assistant', isLive });
 });
+
+it('shows the to-do list that the agent wrote last', () => {
+  const write = (id: string, content: string, fields: Partial<WindowMessage> = {}) =>
+    message(id, 'tool', {
+      toolName: 'TodoWrite',
+      toolInput: { todos: [{ content, status: 'in_progress' }] },
+      ...fields,
+    });
+  const messages = [write('1', 'Old'), write('2', 'New'), write('3', 'Refused', { isError: true })];
+  const [turn] = createTranscriptBuilder()({ messages, isProcessing: false });
+  expect(turn).toMatchObject({ todos: [{ content: 'New', status: 'interrupted' }] });
+});
