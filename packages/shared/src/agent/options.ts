@@ -75,6 +75,8 @@ function buildClaudeSubprocessEnv(overrides: Environment): Environment {
   const env: Environment = { ...process.env, ...getProxyEnvVars(), ...overrides };
   env.ORVIK_DEBUG = process.argv.includes('--debug') || process.env.ORVIK_DEBUG === '1' ? '1' : '0';
   env.CLAUDE_CODE_ENABLE_TODO_TOOLS ??= '1';
+  // Else the executable keeps to-dos as single tasks, and windows show the list that `TodoWrite` brings as a whole.
+  env.CLAUDE_CODE_ENABLE_TASKS ??= '0';
   // The executable would add each file that a text names with "@", unchecked and whoever wrote the text.
   env.CLAUDE_CODE_DISABLE_FILE_MENTIONS = '1';
   if (getQuenlowAnthropicCompatProfile(env.ANTHROPIC_BASE_URL)?.disableClaudeCodeNonessentialTraffic) {

@@ -196,7 +196,8 @@ test('a deleted session stays away, though it ran and was shared and the viewer 
 
 test('a real agent answers over the network', { timeout: 60_000 }, async () => {
   const endpoint = await startModelEndpoint();
-  endpoint.script({ reply: [{ text: 'Four' }] });
+  const todos = [{ content: 'Add', status: 'in_progress', activeForm: 'Adding' }];
+  endpoint.script({ reply: [{ tool: 'TodoWrite', input: { todos } }] }, { reply: [{ text: 'Four' }] });
   const host = await startHeadlessServer({ modelUrl: endpoint.url });
   try {
     const { id } = await host.client.invoke('sessions:create', host.workspace.id);
@@ -204,9 +205,10 @@ test('a real agent answers over the network', { timeout: 60_000 }, async () => {
     // A title may come before the end or after it.
     await vi.waitFor(() => expect(host.events.map(({ type }) => type)).toContain('complete'), { timeout: 45_000 });
     const session = await host.client.invoke('sessions:getMessages', id);
-    expect(session?.messages.map(({ role, content }) => [role, content])).toEqual([
-      ['user', 'What is two and two?'],
-      ['assistant', 'Four'],
+    expect(session?.messages).toMatchObject([
+      { role: 'user', content: 'What is two and two?' },
+      { toolName: 'TodoWrite', toolInput: { todos }, toolStatus: 'completed' },
+      { role: 'assistant', content: 'Four' },
     ]);
   } finally {
     await host.dispose();
