@@ -365,15 +365,15 @@ describe.concurrent('with the real executable', () => {
 
   test('a new process hears what the one before it did not live to write down', async ({ expect }) => {
     const first = await startSession([say('Noted.')]);
-    await first.send('Remember: blue');
+    await first.send('I am called Eve');
     const sdkSessionId = first.agent.getSessionId() ?? undefined;
     await first.agent.disposeForRestart();
-    const second = await startSession([say('Blue and green.')], {
+    const second = await startSession([say('Understood.')], {
       session: { sdkSessionId, sdkCwd: first.folder },
-      getUnheardMessages: () => ['Remember: blue', 'And green'],
+      getUnheardMessages: () => ['I am called Eve', 'And I like green'],
     });
-    expect(textsOf(await second.send('Which colours?'))).toEqual(['Blue and green.']);
-    expect(lastRequest(second).match(/Remember: blue|And green|Which colours/g)).toHaveLength(3);
+    expect(textsOf(await second.send('Who am I?'))).toEqual(['Understood.']);
+    expect(lastRequest(second).match(/I am called Eve|And I like green|Who am I/g)).toHaveLength(3);
   });
 
   test('what was stopped before the process had it is told with the next message', async ({ expect }) => {
