@@ -279,6 +279,22 @@ it('takes the folder that was typed into its own dialog, of which the page hears
   expect(await window.evaluate('heard')).toEqual([]);
 });
 
+it.each(['<div contenteditable="plaintext-only">', '<textarea>'])(
+  'lets one type on after its dialog in %s',
+  async (field) => {
+    const window = await open(field);
+    await window.evaluate("document.querySelector('[contenteditable], textarea').focus()");
+    await display.press('Trial', 'a', 'b', 'Left');
+    const answer = shell.showMessageBox(window, { buttons: ['Good'], message: 'There' });
+    await settle(window);
+    await display.press('Trial', 'Return');
+    await answer;
+    await display.press('Trial', 'c');
+    const text = '(({ value, textContent }) => value ?? textContent)(document.activeElement)';
+    await vi.waitFor(async () => expect(await window.evaluate(text)).toBe('acb'));
+  },
+);
+
 /** Waits until the next dialog is open and drawn. */
 async function settle(window: ShellWindow): Promise<void> {
   const isOpen = `{

@@ -93,10 +93,10 @@ function openDialog(name, dismissed) {
   const dialog = root.appendChild(document.createElement('dialog'));
   dialog.setAttribute('aria-label', name);
   const { promise: done, resolve } = Promise.withResolvers();
+  let giveFocusBack;
   const close = (answer) => {
-    // Gives the focus back.
-    dialog.close();
     host.remove();
+    giveFocusBack();
     resolve(answer);
   };
   dialog.addEventListener('cancel', (event) => {
@@ -108,10 +108,22 @@ function openDialog(name, dismissed) {
   for (const type of types) host.addEventListener(type, (event) => event.stopPropagation());
   // Its content follows in the same task, so the default button is there when it opens.
   queueMicrotask(() => {
+    giveFocusBack = keepFocus();
     document.documentElement.append(host);
     dialog.showModal();
   });
   return { dialog, close, done };
+}
+
+/** A dialog's own \`close\` gives the focus back without the caret, and what is typed then goes nowhere. */
+function keepFocus() {
+  const focused = document.activeElement;
+  const selection = getSelection();
+  const range = focused?.isContentEditable && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
+  return () => {
+    focused?.focus({ preventScroll: true });
+    if (range) selection.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
+  };
 }
 
 function styles() {
