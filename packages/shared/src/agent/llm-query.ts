@@ -90,6 +90,7 @@ export async function consumeLlmQueryMessages(
   let text = '';
   let structured: unknown;
   let warning: string | undefined;
+  let hasEnded = false;
   try {
     for await (const message of messages) {
       if (message.type === 'assistant' && !message.error) {
@@ -100,6 +101,7 @@ export async function consumeLlmQueryMessages(
         throw new Error('Authentication failed. Check the API key or sign in again.');
       }
       if (message.type !== 'result') continue;
+      hasEnded = true;
       if (message.subtype === 'success') {
         if (message.is_error) throw new Error(message.result);
         structured = message.structured_output;
@@ -113,6 +115,8 @@ export async function consumeLlmQueryMessages(
       // After a failed result the stream itself fails, with less to say.
       break;
     }
+    // The stream of a process that is ended early may just stop.
+    if (!hasEnded) throw new Error('The process ended before its answer did');
   } catch (error) {
     onDebug?.(`[queryLlm] SDK threw: ${messageOf(error)} (accumulated ${text.length} chars of partial text)`);
     if (!text.trim()) throw error;
