@@ -253,8 +253,8 @@ export class ClaudeAgent extends BaseAgent {
     return stopping.takePendingSteers(this.#state);
   }
 
-  override interruptForHandoff(reason: AbortReason): void {
-    stopping.interruptForHandoff(this.#state, reason);
+  override interruptForHandoff(_reason: AbortReason): void {
+    stopping.interruptForHandoff(this.#state);
   }
 
   respondToPermission(requestId: string, allowed: boolean, alwaysAllow = false): void {

@@ -44,7 +44,7 @@ export interface ClaudeState {
   readonly host: ClaudeHost;
   readonly adapter: ClaudeEventAdapter;
   readonly steers: PendingSteers;
-  /** One process serves all turns, so that background work outlives the turn that started it. */
+  /** One process serves all turns, so that background work outlives the turn that started it. Else it ends with its turn. */
   readonly keepsProcess: boolean;
   readonly permissions: Map<string, PendingPermission>;
   /** Last lines that the agent's process wrote to its standard error. */
@@ -87,16 +87,9 @@ export interface PinnedPromptInputs {
 }
 
 export interface RunningTurn {
-  /** Ended from outside: whatever the agent's process still says is not the turn's. */
-  aborted: boolean;
-  readonly whenAborted: PromiseWithResolvers<void>;
-  /** The user's message, until the process has it. */
-  message: SDKUserMessage | null;
-  /** Also set when the process was only asked to end the turn early. */
+  /** Why it was ended from outside, if it was: what the agent's process still says is not the turn's then. */
   abortReason: AbortReason | null;
-  /** Ends the process that serves the turn. */
-  controller: AbortController;
-  query: Query | null;
+  readonly whenAborted: PromiseWithResolvers<void>;
   /** A tool hands control to the user and has not returned yet. */
   handoff: ToolHandoff | null;
   /** The user's message came with a picture or a PDF. */
@@ -113,7 +106,7 @@ export interface ToolHandoff {
   timer: NodeJS.Timeout | undefined;
 }
 
-/** One running process of the agent in keep-alive mode. */
+/** One running process of the agent. */
 export interface LiveQuery {
   readonly query: Query;
   readonly input: PushableStream<SDKUserMessage>;

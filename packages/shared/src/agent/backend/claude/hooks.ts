@@ -91,10 +91,11 @@ function on<Name extends HookInput['hook_event_name']>(
 /** Never fails: the process lets a call run whose hook did not answer. */
 async function guardToolCall(state: ClaudeState, input: HookInput, signal: AbortSignal): Promise<SyncHookJSONOutput> {
   if (input.hook_event_name !== 'PreToolUse' || !input.tool_name || !input.tool_use_id) return RUN;
+  const { live } = state;
+  // The process may still be busy with a turn that the user has stopped. Its background agents go on.
+  if (!live || (live.turn?.channel === null && !input.agent_id)) return refuse('The turn was stopped.');
   try {
-    // The process may still be busy with a turn that the user has stopped. Its background agents go on.
-    if (state.live?.turn?.channel === null && !input.agent_id) return refuse('The turn was stopped.');
-    return await judgeToolCall(state, input, signal);
+    return await judgeToolCall(state, input, AbortSignal.any([signal, live.controller.signal]));
   } catch (error) {
     log.error(`Permission check of ${input.tool_name} failed:`, error);
     return blockWithReason(`The permission check failed, so the call did not run: ${messageOf(error)}`);
@@ -104,7 +105,7 @@ async function guardToolCall(state: ClaudeState, input: HookInput, signal: Abort
 async function judgeToolCall(
   state: ClaudeState,
   hookInput: PreToolUseHookInput,
-  hookSignal: AbortSignal,
+  signal: AbortSignal,
 ): Promise<SyncHookJSONOutput> {
   const { host } = state;
   const { tool_name: toolName } = hookInput;
@@ -116,8 +117,6 @@ async function judgeToolCall(
   }
 
   const call = { ...describeCall(state, toolName, input), currentDirectory: hookInput.cwd };
-  const processSignal = (state.live ?? state.turn)?.controller.signal;
-  const signal = processSignal ? AbortSignal.any([hookSignal, processSignal]) : hookSignal;
   const result = await applyGuardedModeCheck(runPreToolUseChecks(call), call, host.callbacks.guardedModeCheck, {
     signal,
   });

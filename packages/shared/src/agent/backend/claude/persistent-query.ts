@@ -10,7 +10,7 @@ import { createLogger } from '../../../utils/debug.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { withTimeLimit } from '../../../utils/waiting.ts';
 import type { AgentEvent } from '../events.ts';
-import type { ClaudeState, LiveQuery, RunningTurn } from './agent-state.ts';
+import type { ClaudeState, LiveQuery } from './agent-state.ts';
 import { PushableStream } from './pushable-stream.ts';
 import { classifyClaudeTaskNotification, classifyClaudeTaskProgress } from './task-notices.ts';
 import { type ClaudeThinkingOptions, claudeThinkingKey } from './thinking.ts';
@@ -47,13 +47,9 @@ export interface TurnSettings {
 }
 
 /** Starts the process that serves the coming turns. It keeps these options; only the settings follow each turn. */
-export function startLiveQuery(
-  state: ClaudeState,
-  controller: AbortController,
-  options: Options,
-  settings: TurnSettings,
-): LiveQuery {
+export function startLiveQuery(state: ClaudeState, options: Options, settings: TurnSettings): LiveQuery {
   const input = new PushableStream<SDKUserMessage>();
+  const controller = new AbortController();
   const live: LiveQuery = {
     query: query({ prompt: input, options: { ...options, abortController: controller } }),
     input,
@@ -72,17 +68,13 @@ export function startLiveQuery(
 export function beginPersistentTurn(
   state: ClaudeState,
   live: LiveQuery,
-  turn: RunningTurn,
   message: SDKUserMessage,
 ): AsyncIterable<SDKMessage> {
   if (live.input.isEnded) throw new ProcessEndedError('before the message');
-  turn.controller = live.controller;
-  turn.query = live.query;
   // Before the message: its first answer must find the channel.
   const channel = new PushableStream<SDKMessage>();
   live.turn = { message, channel, taken: Promise.withResolvers(), ended: Promise.withResolvers(), fallback: undefined };
   live.input.push(withUnheard(state, message));
-  turn.message = null;
   return channel;
 }
 
@@ -172,9 +164,8 @@ export function whenProcessEnded(state: ClaudeState): Promise<void> {
 
 /** False without a process: no background task can be running then. */
 export async function stopBackgroundTask(state: ClaudeState, taskId: string): Promise<boolean> {
-  const running = state.live?.query ?? state.turn?.query;
-  if (!running) return false;
-  await running.stopTask(taskId);
+  if (!state.live) return false;
+  await state.live.query.stopTask(taskId);
   return true;
 }
 

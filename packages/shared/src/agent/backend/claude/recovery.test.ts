@@ -8,7 +8,6 @@ const run: TurnRun = { text: 'Hi', isRetry: false };
 const fresh: RunProgress = {
   resumed: false,
   answered: false,
-  finished: false,
   succeeded: false,
   lost: undefined,
 };

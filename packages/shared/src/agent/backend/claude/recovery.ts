@@ -31,9 +31,7 @@ export interface RunProgress {
   readonly resumed: boolean;
   /** The model has answered something. */
   answered: boolean;
-  /** The process has ended the turn. */
-  finished: boolean;
-  /** It reported success. */
+  /** The process has ended the turn well. */
   succeeded: boolean;
   /** What the process did not find in order when it started: the user sees the recovery instead of its error. */
   lost: 'conversation' | 'branch-point' | 'configuration' | undefined;
@@ -94,12 +92,8 @@ export async function* recoverFromFailure(
   const raw = messageOf(error);
   const text = raw.toLowerCase();
   const stderr = state.stderr.join('\n');
-  const mayResumeAgain = progress.resumed && !run.isRetry;
 
-  if (progress.lost === 'branch-point' && mayResumeAgain && state.fork?.turnId) {
-    return yield* forkFromEnd(state, run, state.fork);
-  }
-  if (mayResumeAgain && (progress.lost === 'conversation' || `${raw}\n${stderr}`.includes(CONVERSATION_LOST))) {
+  if (progress.resumed && !run.isRetry && `${raw}\n${stderr}`.includes(CONVERSATION_LOST)) {
     return yield* startAgain(state, run, 'Session expired, restoring context...');
   }
 

@@ -59,7 +59,6 @@ export function forceAbort(state: ClaudeState, reason: AbortReason = 'user_stop'
   steers.pause();
   if (turn) markAborted(turn, reason);
   teardownPersistentQuery(state, `abort: ${reason}`);
-  turn?.controller.abort(reason);
 }
 
 /** Steers the running turn. False when there is none that takes messages: the caller sends it as a turn of its own. */
@@ -91,13 +90,12 @@ export function takePendingSteers({ steers, turn }: ClaudeState): PendingSteer[]
  * Asks the process to end the turn, because the user is next. It still ends it properly, and with the result of the tool
  * that handed over in the conversation.
  */
-export function interruptForHandoff(state: ClaudeState, reason: AbortReason): void {
+export function interruptForHandoff(state: ClaudeState): void {
   const { turn, steers } = state;
   steers.pause();
   if (!turn) return;
-  turn.abortReason = reason;
   if (!turn.handoff) {
-    interruptQuery(state, turn);
+    interruptQuery(state);
     return;
   }
   turn.handoff.interrupt = true;
@@ -124,11 +122,13 @@ export function clearHandoff(turn: RunningTurn): void {
 function releaseToolHandoff(state: ClaudeState, turn: RunningTurn): void {
   const mustInterrupt = turn.handoff?.interrupt;
   clearHandoff(turn);
-  if (mustInterrupt) interruptQuery(state, turn);
+  if (mustInterrupt) interruptQuery(state);
 }
 
-function interruptQuery({ host }: ClaudeState, turn: RunningTurn): void {
-  turn.query?.interrupt().catch((error: unknown) => {
+function interruptQuery({ host, live }: ClaudeState): void {
+  // A turn that is still being prepared has nothing to interrupt.
+  if (!live?.turn?.channel) return;
+  live.query.interrupt().catch((error: unknown) => {
     host.debug(`Claude handoff interrupt failed: ${messageOf(error)}`);
   });
 }
@@ -143,8 +143,7 @@ function withdrawQuestions({ permissions }: ClaudeState): void {
 }
 
 function markAborted(turn: RunningTurn, reason: AbortReason): void {
-  turn.aborted = true;
-  turn.whenAborted.resolve();
   turn.abortReason = reason;
+  turn.whenAborted.resolve();
   clearHandoff(turn);
 }

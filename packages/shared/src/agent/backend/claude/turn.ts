@@ -1,4 +1,4 @@
-import { AbortError, getSessionMessages, query, type SDKMessage } from '@anthropic-ai/claude-agent-sdk';
+import { getSessionMessages, type SDKMessage, type SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
 import { formatPreferencesForPrompt } from '../../../config/preferences.ts';
 import type { ThinkingLevel } from '../../../config/thinking-levels.ts';
 import { getSessionPath } from '../../../sessions/paths.ts';
@@ -7,10 +7,9 @@ import { SourceActivationDrainController } from '../../core/source-activation-dr
 import { isExistingDirectory } from '../../spawn-helpers.ts';
 import type { AgentEvent } from '../events.ts';
 import type { MiniAgentConfig } from '../types.ts';
-import type { ClaudeState, RunningTurn } from './agent-state.ts';
+import type { ClaudeState, LiveQuery, RunningTurn } from './agent-state.ts';
 import {
   beginPersistentTurn,
-  ProcessEndedError,
   startLiveQuery,
   syncSettings,
   type TurnSettings,
@@ -36,7 +35,7 @@ import {
 import { clearHandoff, forceAbort, stopTurn } from './stop.ts';
 import { resolveClaudeThinkingOptions } from './thinking.ts';
 import { processEvent } from './turn-events.ts';
-import { buildSDKUserMessage, buildTextPrompt, textBlock, toSDKUserMessage } from './user-message.ts';
+import { buildSDKUserMessage, textBlock, toSDKUserMessage } from './user-message.ts';
 
 export interface TurnRequest {
   /** The user's message with everything that goes with it. */
@@ -59,12 +58,8 @@ This is a branched conversation. All prior messages in this conversation are par
  */
 export async function* runClaudeTurn(state: ClaudeState, request: TurnRequest): AsyncGenerator<AgentEvent, void> {
   const turn: RunningTurn = {
-    aborted: false,
-    whenAborted: Promise.withResolvers(),
-    message: null,
     abortReason: null,
-    controller: new AbortController(),
-    query: null,
+    whenAborted: Promise.withResolvers(),
     handoff: null,
     hadMedia: request.attachments.some(({ type }) => type === 'image' || type === 'pdf'),
     requestError: undefined,
@@ -79,12 +74,13 @@ export async function* runClaudeTurn(state: ClaudeState, request: TurnRequest): 
       if (run) state.host.sourceManager.resetSeenSources();
     }
   } finally {
-    // Nobody reads on, but the process still works on the turn.
-    if (state.turn === turn && state.live?.turn?.channel) stopTurn(state);
     clearHandoff(turn);
-    // The process of a single turn ends with it.
-    if (!state.keepsProcess) turn.controller.abort();
-    if (state.turn === turn) state.turn = null;
+    if (state.turn === turn) {
+      // Nobody reads on, but the process still works on the turn.
+      if (state.live?.turn?.channel) stopTurn(state);
+      if (!state.keepsProcess) teardownPersistentQuery(state, 'turn-end');
+      state.turn = null;
+    }
   }
 }
 
@@ -116,34 +112,33 @@ async function* attempt(state: ClaudeState, turn: RunningTurn, request: TurnRequ
   const progress: RunProgress = {
     resumed: state.conversationId !== null || fork !== null,
     answered: false,
-    finished: false,
     succeeded: false,
     lost: undefined,
   };
-  let openMessages: () => AsyncIterable<SDKMessage>;
+  let prepared: PreparedTurn;
   try {
-    openMessages = await prepareMessages(state, turn, request, run);
-    if (turn.aborted) throw new AbortError();
+    prepared = await prepareTurn(state, turn, request, run);
   } catch (error) {
-    if (!turn.aborted) return yield* failPreparation(error);
-    const content = turn.message?.message.content;
-    if (Array.isArray(content)) state.unheard.push(...content);
-    yield { type: 'complete' };
-    return undefined;
+    return yield* turn.abortReason ? endAborted(state, turn) : failPreparation(error);
+  }
+  const { message, getProcess } = prepared;
+  if (turn.abortReason) {
+    const { content } = message.message;
+    if (typeof content !== 'string') state.unheard.push(...content);
+    return yield* endAborted(state, turn);
   }
 
   adapter.setSessionDir(getSessionPath(host.config.workspace.rootPath, host.sessionId));
   adapter.startTurn();
   if (compactCommandOf(request, run)) adapter.expectManualCompaction();
   try {
-    const isOver = yield* passMessages(state, turn, run, progress, openMessages());
+    const messages = beginPersistentTurn(state, getProcess(), message);
+    const isOver = yield* passMessages(state, turn, run, progress, messages);
     if (isOver) return undefined;
-    if (turn.aborted) return yield* endAborted(state, turn);
-    if (!progress.finished) throw new ProcessEndedError('no result');
   } catch (error) {
-    if (turn.aborted || error instanceof AbortError) return yield* endAborted(state, turn);
-    return yield* recoverFromFailure(state, run, progress, error);
+    if (!turn.abortReason) return yield* recoverFromFailure(state, run, progress, error);
   }
+  if (turn.abortReason) return yield* endAborted(state, turn);
 
   const next = yield* recoverAtEnd(state, run, progress);
   if (next) return next;
@@ -151,13 +146,19 @@ async function* attempt(state: ClaudeState, turn: RunningTurn, request: TurnRequ
   return undefined;
 }
 
-/** Builds the message and what it needs; nothing reaches the model before the result is called. */
-async function prepareMessages(
+interface PreparedTurn {
+  message: SDKUserMessage;
+  /** Starts it when none runs. */
+  getProcess: () => LiveQuery;
+}
+
+/** Builds the message and gets everything ready to answer it. Nothing has reached the model yet. */
+async function prepareTurn(
   state: ClaudeState,
   turn: RunningTurn,
   request: TurnRequest,
   run: TurnRun,
-): Promise<() => AsyncIterable<SDKMessage>> {
+): Promise<PreparedTurn> {
   const { host } = state;
   const { attachments, mini } = request;
   const command = compactCommandOf(request, run);
@@ -169,35 +170,17 @@ async function prepareMessages(
     sourceTools: listSourceTools(host),
     createServers: () => buildMcpServers(host, mini),
   };
-  const createOptions = () => buildQueryOptions(state, state.pinned ?? readPromptInputs(host), settings, mini);
-  turn.controller = new AbortController();
-  const { controller } = turn;
+  const message = command ? toSDKUserMessage(command) : await buildSDKUserMessage(host, text, attachments);
 
-  if (state.keepsProcess) {
-    const message = command ? toSDKUserMessage(command) : await buildSDKUserMessage(host, text, attachments);
-    turn.message = message;
-    // The process answers all messages that wait for it as one. A turn that was stopped may still take a while.
-    await Promise.race([state.live?.turn?.ended.promise, turn.whenAborted.promise]);
-    await syncSettings(state, settings);
-    const { live } = state;
-    if (live) return () => beginPersistentTurn(state, live, turn, message);
-    await whenProcessEnded(state);
-    if (!command) state.unheard.push(...(await findUnwrittenMessages(state, run)).map(textBlock));
-    const options = await createOptions();
-    return () => beginPersistentTurn(state, startLiveQuery(state, controller, options, settings), turn, message);
-  }
-
-  const told = [...(await findUnwrittenMessages(state, run)), text].join('\n\n');
-  const prompt =
-    command ??
-    (turn.hadMedia
-      ? only(await buildSDKUserMessage(host, told, attachments))
-      : await buildTextPrompt(host, told, attachments));
-  const options = await createOptions();
-  return () => {
-    turn.query = query({ prompt, options: { ...options, abortController: controller } });
-    return turn.query;
-  };
+  // The process answers all messages that wait for it as one. A turn that was stopped may still take a while.
+  await Promise.race([state.live?.turn?.ended.promise, turn.whenAborted.promise]);
+  await syncSettings(state, settings);
+  const { live } = state;
+  if (live) return { message, getProcess: () => live };
+  await whenProcessEnded(state);
+  if (!command) state.unheard.push(...(await findUnwrittenMessages(state, run)).map(textBlock));
+  const options = await buildQueryOptions(state, state.pinned ?? readPromptInputs(host), settings, mini);
+  return { message, getProcess: () => startLiveQuery(state, options, settings) };
 }
 
 /** A process that ended early may have left messages out of the conversation that the next one resumes. */
@@ -241,8 +224,6 @@ async function* passMessages(
       forceAbort(state, 'source_activated');
       return true;
     }
-    // A process that serves one turn goes on to report the same error once more.
-    if (progress.finished) break;
   }
   return false;
 }
@@ -264,7 +245,6 @@ function noteProgress(progress: RunProgress, message: SDKMessage): void {
   else if (message.type === 'stream_event') {
     progress.answered ||= message.event.type === 'content_block_delta' || message.event.type === 'message_start';
   } else if (message.type === 'result') {
-    progress.finished = true;
     progress.succeeded = message.subtype === 'success' && !message.is_error;
   }
 }
@@ -288,8 +268,4 @@ function requestErrorOf(message: SDKMessage): string | undefined {
 function compactCommandOf({ attachments }: TurnRequest, { text }: TurnRun): string | undefined {
   const command = /^\/compact(?=\s|$)(.*)/is.exec(text.trim());
   return command && attachments.length === 0 ? `/compact${command[1]}` : undefined;
-}
-
-async function* only<Item>(item: Item): AsyncGenerator<Item, void> {
-  yield item;
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { FileAttachment } from '../../../utils/files.ts';
 import type { ToolResultEvent } from '../events.ts';
 import { createTestState } from './test-host.ts';
-import { buildSDKUserMessage, buildTextPrompt, withConversionTip } from './user-message.ts';
+import { buildSDKUserMessage, withConversionTip } from './user-message.ts';
 
 const { host } = createTestState({});
 host.promptBuilder.buildContextParts = async () => ['<date>', '<state>'];
@@ -37,9 +37,6 @@ test.each<[attachment: FileAttachment, blocks: unknown[]]>([
 
 test('blanks are no message of their own', async () => {
   expect((await buildSDKUserMessage(host, ' ')).message.content).toHaveLength(2);
-  expect(await buildTextPrompt(host, '', [file('a', { storedPath: '/s/a' })])).toBe(
-    ['<date>', '<state>', note('a')].join('\n\n'),
-  );
 });
 
 test.each([

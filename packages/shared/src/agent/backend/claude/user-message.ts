@@ -27,23 +27,13 @@ const CONVERSION_COMMANDS: ReadonlyMap<string, readonly string[]> = new Map([
   ['ics', ['ical-tool read']],
 ]);
 
-/** The turn's message as text; files are only named, and the model reads them with its tools. */
-export async function buildTextPrompt(
-  host: ClaudeHost,
-  text: string,
-  attachments: readonly FileAttachment[] = [],
-): Promise<string> {
-  const parts = [...(await buildContextParts(host, 'buildTextPrompt')), ...attachments.flatMap(pathNote)];
-  return [...parts, ...(text ? [text] : [])].join('\n\n');
-}
-
 /** The turn's message with its pictures and PDFs in it. */
 export async function buildSDKUserMessage(
   host: ClaudeHost,
   text: string,
   attachments: readonly FileAttachment[] = [],
 ): Promise<SDKUserMessage> {
-  const context = await buildContextParts(host, 'buildSDKUserMessage');
+  const context = await buildContextParts(host);
   return toSDKUserMessage([
     ...context.map(textBlock),
     ...attachments.flatMap((attachment) => [...pathNote(attachment).map(textBlock), ...contentOf(attachment)]),
@@ -67,11 +57,11 @@ export function withConversionTip(event: ToolResultEvent): ToolResultEvent {
 }
 
 /** Once per message: the news that the user changed the mode is told only once. */
-async function buildContextParts(host: ClaudeHost, builder: string): Promise<string[]> {
+async function buildContextParts(host: ClaudeHost): Promise<string[]> {
   const { sessionId, config, promptBuilder, sourceManager } = host;
   const { permissionMode, modeVersion, lastChangedBy, lastChangedAt } = getPermissionModeDiagnostics(sessionId);
   host.debug(
-    `[ModeSnapshot] sessionId=${sessionId} builder=${builder} mode=${permissionMode} modeVersion=${modeVersion} changedBy=${lastChangedBy} changedAt=${lastChangedAt}`,
+    `[ModeSnapshot] sessionId=${sessionId} builder=buildSDKUserMessage mode=${permissionMode} modeVersion=${modeVersion} changedBy=${lastChangedBy} changedAt=${lastChangedAt}`,
   );
   const plansFolderPath = getSessionPlansPath(config.workspace.rootPath, sessionId);
   return promptBuilder.buildContextParts({ plansFolderPath }, sourceManager.formatSourceState());
