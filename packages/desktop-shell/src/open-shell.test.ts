@@ -285,10 +285,15 @@ it.each(['<div contenteditable="plaintext-only">', '<textarea>'])(
     const window = await open(field);
     await window.evaluate("document.querySelector('[contenteditable], textarea').focus()");
     await display.press('Trial', 'a', 'b', 'Left');
-    const answer = shell.showMessageBox(window, { buttons: ['Good'], message: 'There' });
+    const path = process.env.PATH;
+    vi.stubEnv('PATH', '');
+    const start = mkdtempSync(join(folder, 'empty-'));
+  const chosen = shell.showOpenDialog(window, { defaultPath: start, properties: ['openDirectory'] });
+    vi.stubEnv('PATH', path);
     await settle(window);
-    await display.press('Trial', 'Return');
-    await answer;
+    // Its own field takes the caret.
+    await display.press('Trial', 'shift+Tab', 'shift+Tab', 'shift+Tab', 'End', 'Tab', 'Tab', 'Tab', 'Return');
+    expect(await chosen).toMatchObject({ canceled: false });
     await display.press('Trial', 'c');
     const text = '(({ value, textContent }) => value ?? textContent)(document.activeElement)';
     await vi.waitFor(async () => expect(await window.evaluate(text)).toBe('acb'));
