@@ -288,7 +288,7 @@ it.each(['<div contenteditable="plaintext-only">', '<textarea>'])(
     const path = process.env.PATH;
     vi.stubEnv('PATH', '');
     const start = mkdtempSync(join(folder, 'empty-'));
-  const chosen = shell.showOpenDialog(window, { defaultPath: start, properties: ['openDirectory'] });
+    const chosen = shell.showOpenDialog(window, { defaultPath: start, properties: ['openDirectory'] });
     vi.stubEnv('PATH', path);
     await settle(window);
     // Its own field takes the caret.
