@@ -384,7 +384,7 @@ test('background work belongs to whoever started it, for the latest 2000 calls a
   expect(await started('t3', 'mine', { is_backgrounded: false, task_type: 'monitor', description: 'Watch' })).toEqual(
     [],
   );
-  expect(adapter.wasLaunchedByMainAgent('t3', 'mine')).toBe(false);
+  expect(adapter.tasks.wasLaunchedByMainAgent('t3', 'mine')).toBe(false);
   const moved = sdk({ type: 'system', subtype: 'task_updated', task_id: 't3', patch: { is_backgrounded: true } });
   expect(await adapter.adapt(moved)).toEqual([
     { type: 'task_backgrounded', toolUseId: 'mine', taskId: 't3', kind: 'task', intent: 'Watch' },
@@ -392,15 +392,18 @@ test('background work belongs to whoever started it, for the latest 2000 calls a
   expect(await adapter.adapt(moved)).toEqual([]);
 
   for (let index = 0; index < 499; index++) await started(`more${index}`, 'mine');
-  expect([adapter.wasLaunchedByMainAgent('t1'), adapter.wasLaunchedByMainAgent('t3')]).toEqual([false, true]);
+  expect([adapter.tasks.wasLaunchedByMainAgent('t1'), adapter.tasks.wasLaunchedByMainAgent('t3')]).toEqual([
+    false,
+    true,
+  ]);
   await adapter.adapt(
     assistant(
       'm',
       Array.from({ length: 2000 }, (_, index) => toolUse(`call${index}`)),
     ),
   );
-  expect(adapter.wasLaunchedByMainAgent('', 'mine')).toBe(false);
-  expect(adapter.wasLaunchedByMainAgent('', 'call0')).toBe(true);
+  expect(adapter.tasks.wasLaunchedByMainAgent('', 'mine')).toBe(false);
+  expect(adapter.tasks.wasLaunchedByMainAgent('', 'call0')).toBe(true);
 });
 
 test('a missing folder of the executable on Windows is named', () => {

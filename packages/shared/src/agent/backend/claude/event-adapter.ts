@@ -4,7 +4,6 @@ import type {
   SDKMessage,
   SDKPartialAssistantMessage,
   SDKResultMessage,
-  SDKTaskStartedMessage,
   SDKToolProgressMessage,
   SDKUserMessage,
   SDKUserMessageReplay,
@@ -15,7 +14,7 @@ import { extractToolResults, extractToolStarts, ToolIndex } from '../../tool-mat
 import { type ContextUsageSnapshot, contextAfterCompaction, contextFromClaude } from '../../usage.ts';
 import { BaseEventAdapter } from '../base-event-adapter.ts';
 import type { AgentEvent, TurnUsage } from '../events.ts';
-import { classifyClaudeTaskNotification, classifyClaudeTaskProgress } from './task-notices.ts';
+import { BackgroundTasks } from './background-tasks.ts';
 
 interface ClaudeEventAdapterOptions {
   onDebug?: ((line: string) => void) | undefined;
@@ -27,16 +26,6 @@ interface ClaudeEventAdapterOptions {
    */
   onAuthenticationFailed: () => void;
   toolMetadata: InterceptorPort['toolMetadataStore'];
-}
-
-/** Work that the session's own agent has started. */
-interface MainAgentTask {
-  toolUseId: string;
-  taskType: string | undefined;
-  description: string | undefined;
-  /** Its tool call still waits for it. */
-  isForeground: boolean;
-  announced: boolean;
 }
 
 interface InputUsage {
@@ -62,9 +51,6 @@ interface TurnState {
   authenticationFailed: boolean;
 }
 
-const MAX_TOP_LEVEL_TOOL_USES = 2000;
-const MAX_MAIN_AGENT_TASKS = 500;
-
 const BROKEN_TOOL_CALL_RESULT = 'The connection broke off before the call was complete.';
 
 const DETACHED_TOOL_CALL_RESULT =
@@ -84,11 +70,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   contextUsage: ContextUsageSnapshot | undefined;
   /** Names of the tools that the agent has. */
   sdkTools: readonly string[] = [];
+  readonly tasks = new BackgroundTasks();
   readonly #options: ClaudeEventAdapterOptions;
   #turn = newTurn();
   #contextWindow: number | undefined;
-  readonly #topLevelToolUses = new Set<string>();
-  readonly #mainAgentTasks = new Map<string, MainAgentTask>();
 
   constructor(options: ClaudeEventAdapterOptions) {
     super('claude-adapter');
@@ -111,13 +96,6 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   /** The tool calls of the running turn. */
   get toolIndex(): ToolIndex {
     return this.#turn.toolIndex;
-  }
-
-  /** Whether background work was started by the session's own agent and not by one of its sub-agents. */
-  wasLaunchedByMainAgent(taskId: string, toolUseId?: string): boolean {
-    // The tool call waits for it. Its end, such as by a stop, is no news to wake the session for.
-    if (this.#mainAgentTasks.get(taskId)?.isForeground) return false;
-    return toolUseId ? this.#topLevelToolUses.has(toolUseId) : this.#mainAgentTasks.has(taskId);
   }
 
   /** Text that the end of the stream has left over. */
@@ -176,7 +154,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
 
     for (const { id } of calls) {
       this.#turn.calls.set(id, true);
-      addBounded(this.#topLevelToolUses, id, MAX_TOP_LEVEL_TOOL_USES);
+      this.tasks.noteTopLevelToolUse(id);
     }
     // The executable sends each block of a message on its own, and the rest of a broken one as another message.
     const isOther = text !== '' && this.#turn.pendingText?.messageId !== messageId;
@@ -371,19 +349,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         return message.status === 'compacting' ? [{ type: 'status', message: 'Compacting conversation...' }] : [];
       case 'api_retry':
         return this.#adaptRetry(message);
-      case 'task_notification':
-        return this.#adaptTaskNotification(message);
-      case 'task_progress': {
-        const activity = classifyClaudeTaskProgress(message);
-        if (!activity || !this.wasLaunchedByMainAgent(activity.taskId, activity.toolUseId)) return [];
-        return [{ type: 'task_activity', ...activity, turnId: this.#turnId }];
-      }
-      case 'task_started':
-        return this.#adaptTaskStarted(message);
-      case 'task_updated':
-        return message.patch.is_backgrounded ? this.#announceTask(message.task_id) : [];
       default:
-        return [];
+        return this.tasks.adapt(message, { turnId: this.#turnId, toolIndex: this.toolIndex });
     }
   }
 
@@ -405,59 +372,6 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     const failure = await this.#options.mapSDKError(message.error);
     this.#options.onAuthenticationFailed();
     return [failure];
-  }
-
-  #adaptTaskNotification(message: SDKMessage): AgentEvent[] {
-    const classification = classifyClaudeTaskNotification(message);
-    if (classification.kind !== 'valid') {
-      this.#options.onDebug?.('[EventAdapter] task_notification missing task_id, skipping');
-      return [];
-    }
-    const { notification } = classification;
-    const { taskId, toolUseId } = notification;
-    // Its tool call gives the result.
-    if (this.#mainAgentTasks.get(taskId)?.isForeground) return [];
-    const launchedHere = this.wasLaunchedByMainAgent(taskId, toolUseId);
-    return [{ type: 'task_completed', ...notification, turnId: this.#turnId, launchedHere }];
-  }
-
-  #adaptTaskStarted(message: SDKTaskStartedMessage): AgentEvent[] {
-    const { task_id: taskId, tool_use_id: toolUseId, is_backgrounded: isBackgrounded } = message;
-    if (!toolUseId || !this.#topLevelToolUses.has(toolUseId)) return [];
-    this.#mainAgentTasks.set(taskId, {
-      toolUseId,
-      taskType: message.task_type,
-      description: message.description || undefined,
-      isForeground: isBackgrounded === false,
-      announced: false,
-    });
-    dropOldest(this.#mainAgentTasks, MAX_MAIN_AGENT_TASKS);
-    return isBackgrounded ? this.#announceTask(taskId) : [];
-  }
-
-  /** Reports once that a task runs in the background. */
-  #announceTask(taskId: string): AgentEvent[] {
-    const task = this.#mainAgentTasks.get(taskId);
-    if (!task || task.announced) return [];
-    task.announced = true;
-    task.isForeground = false;
-    const { toolUseId, taskType } = task;
-    // The result of their tool call reports these.
-    if (taskType === 'local_agent' || taskType === 'local_workflow') return [];
-
-    const { _intent, description, command } = this.#turn.toolIndex.get(toolUseId)?.input ?? {};
-    const intent = [task.description, _intent, description].find((text) => typeof text === 'string');
-    const common = { toolUseId, turnId: this.#turnId, intent };
-    return taskType === 'local_bash'
-      ? [
-          {
-            type: 'shell_backgrounded',
-            ...common,
-            shellId: taskId,
-            command: typeof command === 'string' ? command : undefined,
-          },
-        ]
-      : [{ type: 'task_backgrounded', ...common, taskId, kind: 'task' }];
   }
 
   #startTools(blocks: readonly { id: string; name: string; input: unknown }[], parentToolUseId?: string): AgentEvent[] {
@@ -548,16 +462,4 @@ function isReplay(message: SDKAssistantMessage | SDKUserMessage | SDKUserMessage
 /** The call goes on while the turn does. */
 function isDetached(toolUseResult: unknown): boolean {
   return isRecord(toolUseResult) && toolUseResult.detachedToolCall === true;
-}
-
-function addBounded(set: Set<string>, id: string, limit: number): void {
-  set.add(id);
-  dropOldest(set, limit);
-}
-
-function dropOldest(collection: Set<string> | Map<string, unknown>, limit: number): void {
-  for (const key of collection.keys()) {
-    if (collection.size <= limit) return;
-    collection.delete(key);
-  }
 }

@@ -9,10 +9,8 @@ import {
 import { createLogger } from '../../../utils/debug.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { withTimeLimit } from '../../../utils/waiting.ts';
-import type { AgentEvent } from '../events.ts';
 import type { ClaudeState, LiveQuery } from './agent-state.ts';
 import { PushableStream } from './pushable-stream.ts';
-import { classifyClaudeTaskNotification, classifyClaudeTaskProgress } from './task-notices.ts';
 import { type ClaudeThinkingOptions, claudeThinkingKey } from './thinking.ts';
 
 /** How long a turn waits for the running process to take its model and thinking. */
@@ -121,26 +119,11 @@ function closeLiveTurn(live: LiveQuery): void {
 /** A message that belongs to no turn: news of background work, or a remainder of a stopped turn. */
 function routeBackgroundMessage(state: ClaudeState, message: SDKMessage): void {
   const { adapter, host } = state;
-  const emit = (event: AgentEvent) => state.backgroundSink?.(event);
-  const activity = classifyClaudeTaskProgress(message);
-  if (activity) {
-    const { taskId, toolUseId } = activity;
-    if (adapter.wasLaunchedByMainAgent(taskId, toolUseId)) emit({ type: 'task_activity', ...activity });
-    return;
-  }
-  const classified = classifyClaudeTaskNotification(message);
-  if (classified.kind === 'valid') {
-    const { taskId, toolUseId } = classified.notification;
-    const launchedHere = adapter.wasLaunchedByMainAgent(taskId, toolUseId);
-    emit({ type: 'task_completed', ...classified.notification, launchedHere });
-    return;
-  }
+  const events = adapter.tasks.adapt(message, { turnId: undefined, toolIndex: adapter.toolIndex });
+  for (const event of events) state.backgroundSink?.(event);
+  if (events.length > 0) return;
   const subtype = 'subtype' in message ? message.subtype : '';
-  if (classified.kind === 'missing-task-id') {
-    log.warn('[bg-lifecycle] task_notification missing task_id', { type: message.type, subtype });
-  } else {
-    host.debug(`[bg-lifecycle] dropping expected between-turns message: ${message.type}/${subtype}`);
-  }
+  host.debug(`[bg-lifecycle] dropping expected between-turns message: ${message.type}/${subtype}`);
 }
 
 /** Ends the agent's process, if there is one, and with it the background work. A turn that still waits for it fails. */
