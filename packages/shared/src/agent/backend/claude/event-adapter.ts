@@ -13,8 +13,9 @@ import { isRecord } from '../../../utils/records.ts';
 import { extractToolResults, extractToolStarts, ToolIndex } from '../../tool-matching.ts';
 import { type ContextUsageSnapshot, contextAfterCompaction, contextFromClaude } from '../../usage.ts';
 import { BaseEventAdapter } from '../base-event-adapter.ts';
-import type { AgentEvent, TurnUsage } from '../events.ts';
+import type { AgentEvent } from '../events.ts';
 import { BackgroundTasks } from './background-tasks.ts';
+import { type InputUsage, inputUsage, totalInput, turnUsage } from './turn-usage.ts';
 
 interface ClaudeEventAdapterOptions {
   onDebug?: ((line: string) => void) | undefined;
@@ -26,12 +27,6 @@ interface ClaudeEventAdapterOptions {
    */
   onAuthenticationFailed: () => void;
   toolMetadata: InterceptorPort['toolMetadataStore'];
-}
-
-interface InputUsage {
-  inputTokens: number;
-  cacheReadTokens: number;
-  cacheCreationTokens: number;
 }
 
 /** What is forgotten when the next turn starts. */
@@ -300,41 +295,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         events.push(buildWindowsSkillsDirError(text) ?? { type: 'error', message: text });
       }
     }
-    events.push({ type: 'complete', usage: this.#turnUsage(message) });
+    const usage = turnUsage(message, this.#turn.lastInput);
+    this.#contextWindow = usage.contextWindow ?? this.#contextWindow;
+    events.push({ type: 'complete', usage });
     return events;
-  }
-
-  #turnUsage({ subtype, usage, modelUsage = {}, total_cost_usd: totalCost }: SDKResultMessage): TurnUsage {
-    const models = Object.values(modelUsage);
-    const contextWindow = models[0]?.contextWindow || undefined;
-    if (contextWindow) this.#contextWindow = contextWindow;
-    const input = this.#turn.lastInput ?? inputUsage(usage);
-    const turnUsage: TurnUsage = {
-      inputTokens: totalInput(input),
-      outputTokens: usage.output_tokens,
-      cacheReadTokens: input.cacheReadTokens,
-      cacheCreationTokens: input.cacheCreationTokens,
-      costUsd: totalCost,
-      contextWindow,
-    };
-    if (models.length === 0) {
-      return totalCost > 0 || subtype === 'success' ? { ...turnUsage, cumulativeCostUsd: totalCost } : turnUsage;
-    }
-
-    const sum = (
-      field: 'inputTokens' | 'outputTokens' | 'cacheReadInputTokens' | 'cacheCreationInputTokens' | 'costUSD',
-    ) => models.reduce((total, model) => total + (model[field] ?? 0), 0);
-    const cacheReads = sum('cacheReadInputTokens');
-    const cacheCreations = sum('cacheCreationInputTokens');
-    return {
-      ...turnUsage,
-      costUsd: sum('costUSD'),
-      cumulativeInputTokens: sum('inputTokens') + cacheReads + cacheCreations,
-      cumulativeOutputTokens: sum('outputTokens'),
-      cumulativeCacheReadTokens: cacheReads,
-      cumulativeCacheCreationTokens: cacheCreations,
-      cumulativeCostUsd: sum('costUSD'),
-    };
   }
 
   async #adaptSystem(message: Extract<SDKMessage, { type: 'system' }>): Promise<AgentEvent[]> {
@@ -436,22 +400,6 @@ function describeRetry({ error, error_status, attempt, max_retries, retry_delay_
   const seconds = Math.ceil(retry_delay_ms / 1000);
   const delay = seconds < 30 ? '' : seconds < 120 ? ` in ${seconds} s` : ` in ${Math.ceil(seconds / 60)} min`;
   return `${reason}. Trying again${delay} (${attempt} of ${max_retries})...`;
-}
-
-function inputUsage(usage: {
-  input_tokens: number;
-  cache_read_input_tokens?: number | null;
-  cache_creation_input_tokens?: number | null;
-}): InputUsage {
-  return {
-    inputTokens: usage.input_tokens,
-    cacheReadTokens: usage.cache_read_input_tokens ?? 0,
-    cacheCreationTokens: usage.cache_creation_input_tokens ?? 0,
-  };
-}
-
-function totalInput({ inputTokens, cacheReadTokens, cacheCreationTokens }: InputUsage): number {
-  return inputTokens + cacheReadTokens + cacheCreationTokens;
 }
 
 /** The message was said in an earlier run and is only repeated. */
