@@ -48,7 +48,10 @@ export function useListNavigation({ ids, selection, openId, onOpen, onEnter, lis
     const before = shown.current;
     shown.current = ids;
     // The row that had the focus has left the list, as after archiving it: the next one takes its place.
-    const lost = document.activeElement === document.body && findItemId(getLastFocused() ?? document.body);
+    // Its menu may still be closing, with the focus in it.
+    const { activeElement, body } = document;
+    const isFree = activeElement === body || activeElement?.closest('[role=menu]');
+    const lost = isFree && findItemId(getLastFocused() ?? body);
     const index = lost && !ids.includes(lost) ? before.indexOf(lost) : -1;
     const next = index >= 0 && (ids[index] ?? ids.at(-1));
     if (next) findButton(listRef.current, next)?.focus();
