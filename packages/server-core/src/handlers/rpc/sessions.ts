@@ -44,6 +44,8 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
       const workspaceId = getCallerWorkspaceId(context, deps) ?? undefined;
       const sessions = sessionManager.getSessions(workspaceId);
       logger.debug('[sessions:get] result', { ...context, workspaceId, count: sessions.length });
+      // The list of a window that has just opened says who waits for an answer.
+      for (const { id } of sessions) sessionManager.resendPendingPermissionRequests(id, context.clientId);
       return sessions;
     }),
   );

@@ -8,7 +8,7 @@ import type { Message } from '@orvik/shared/protocol/messages';
 import { type HeadlessServer, startHeadlessServer } from '@orvik/testkit/headless-server';
 import { createStore } from 'jotai';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { replaceBridge } from '../../ui/bridge.ts';
+import { bridge, replaceBridge } from '../../ui/bridge.ts';
 import { toast } from '../../ui/toast/toast.ts';
 import {
   loadedSessionIdsAtom,
@@ -211,7 +211,7 @@ test('labels chosen one after the other add up, and a refused choice is taken ba
   expect(held()?.labels).toEqual(['bug', 'urgent']);
 });
 
-test('a question of the agent comes again to a window that loads its session, and goes with the answer', async () => {
+test('a question of the agent comes again to a window that lists or loads its session, and goes with the answer', async () => {
   const answered = Promise.withResolvers<void>();
   const call = { toolName: 'Bash', toolUseId: 'b1', turnId: 't' };
   server.script.turns.push([
@@ -228,6 +228,9 @@ test('a question of the agent comes again to a window that loads its session, an
   server.agents.at(-1)?.onPermissionRequest?.(request);
   await expect.poll(requests).toEqual(['perm-b1']);
   // As after the window was loaded anew.
+  store.set(permissionRequestsAtomFamily(sessionId), []);
+  await bridge().getSessions();
+  await expect.poll(requests).toEqual(['perm-b1']);
   store.set(permissionRequestsAtomFamily(sessionId), []);
   await loadSessionMessages(store.get, store.set, sessionId, { force: true });
   expect(requests()).toEqual(['perm-b1']);

@@ -54,9 +54,11 @@ function updateRequests(get: Getter, set: Setter, event: SessionEvent): void {
   const signIns = authRequestsAtomFamily(event.sessionId);
   switch (event.type) {
     case 'permission_request': {
-      // Comes again to a window that loads the session.
-      const others = get(permissions).filter(({ requestId }) => requestId !== event.request.requestId);
-      set(permissions, [...others, event.request]);
+      // Comes again to a window that lists or loads the session, and keeps its turn.
+      const open = [...get(permissions)];
+      const index = open.findIndex(({ requestId }) => requestId === event.request.requestId);
+      open[index === -1 ? open.length : index] = event.request;
+      set(permissions, open);
       break;
     }
     case 'tool_result': {
