@@ -43,7 +43,7 @@ test('the end of the server ends running turns, and what waited behind them wait
     { type: 'complete' },
   ]);
   const turn = manager.sendMessage(session.id, 'Work');
-  await vi.waitFor(() => expect(session.streamingText).toBe('Half an answer'));
+  await vi.waitFor(() => expect(session.streaming?.text).toBe('Half an answer'));
   core.enqueuePersist(session);
   session.messages.push({ id: 'm2', role: 'user', content: 'And then', timestamp: 2, isQueued: true });
   session.messageQueue.push({ message: 'And then', messageId: 'm2' });

@@ -190,7 +190,7 @@ function buildConversationCallbacks(core: SessionCore, session: ManagedSession) 
     session.branchFromSdkCwd = undefined;
     session.branchFromSdkTurnId = undefined;
   };
-  const pastConversation = () => conversationOf({ messages: pastMessagesOf(session) });
+  const pastConversation = () => conversationOf(pastMessagesOf(session));
   const isSeedOpen = () => session.branchContextStrategy === 'seeded-fresh-session' && !session.branchSeedApplied;
 
   return {
@@ -217,7 +217,7 @@ function buildConversationCallbacks(core: SessionCore, session: ManagedSession) 
     getUnheardMessages() {
       const messages = pastMessagesOf(session);
       const lastSign = messages.findLastIndex(({ role }) => role === 'assistant' || role === 'tool' || role === 'plan');
-      return conversationOf({ messages: messages.slice(lastSign + 1) }).map(({ content }) => content);
+      return conversationOf(messages.slice(lastSign + 1)).map(({ content }) => content);
     },
     getBranchFallbackMessages: () => (session.branchFromMessageId ? pastConversation() : []),
     getBranchSeedMessages: () => (isSeedOpen() ? pastConversation() : []),
@@ -244,7 +244,7 @@ function pastMessagesOf({ messages, isProcessing, lastSent }: ManagedSession): M
 }
 
 /** What the user and the agent said to each other. */
-export function conversationOf({ messages }: Pick<ManagedSession, 'messages'>): RecoveryMessage[] {
+export function conversationOf(messages: readonly Message[]): RecoveryMessage[] {
   return messages.flatMap(({ role, content, isIntermediate }) =>
     (role === 'user' || role === 'assistant') && !isIntermediate ? { type: role, content } : [],
   );

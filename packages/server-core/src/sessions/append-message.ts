@@ -22,12 +22,10 @@ export function appendAnswer(core: SessionCore, session: ManagedSession, fields:
 }
 
 /** An answer stands where it began: what the user has sent since then is below it, as in the windows that saw it come. */
-export function withAnswer(
-  { messages, streamingText, streamingSince = 0 }: ManagedSession,
-  answer: Message,
-): Message[] {
-  const isLater = ({ role, timestamp }: Message) => role === 'user' && timestamp > streamingSince;
-  const next = streamingText ? messages.findIndex(isLater) : -1;
+export function withAnswer({ messages, streaming }: ManagedSession, answer: Message): Message[] {
+  const next = streaming
+    ? messages.findIndex(({ role, timestamp }) => role === 'user' && timestamp > streaming.since)
+    : -1;
   return next === -1 ? [...messages, answer] : messages.toSpliced(next, 0, answer);
 }
 

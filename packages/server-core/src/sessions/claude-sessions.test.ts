@@ -11,6 +11,7 @@ import type { ManagedSession } from './managed-session.ts';
 import { disposeManagedAgentRuntime } from './runtime-config.ts';
 import { sendMessage } from './send.ts';
 import { updateSessionModel } from './session-settings.ts';
+import { cancelProcessing } from './turn-end.ts';
 
 let sessions: TestSessions;
 let core: SessionCore;
@@ -71,4 +72,17 @@ test('sessions that run at once use the account of their own connection, also af
   const answers = a.session.messages.filter(({ role }) => role === 'assistant').map(({ content }) => content);
   expect(answers).toEqual(['one', 'two']);
   expect(process.env.ANTHROPIC_API_KEY).toBe('key-of-this-machine');
+});
+
+test('a message that was stopped before the agent was asked is told once', async () => {
+  const { session, endpoint } = await startSession('c');
+  const stopped = sendMessage(core, session.id, 'number one');
+  await cancelProcessing(core, session.id);
+  await stopped;
+  expect(endpoint.turns()).toEqual([]);
+  await sendMessage(core, session.id, 'number two');
+  expect(JSON.stringify(endpoint.turns().at(-1)?.body?.messages).match(/number \w+/g)).toEqual([
+    'number one',
+    'number two',
+  ]);
 });

@@ -33,11 +33,12 @@ export function flushDelta(core: SessionCore, sessionId: string, workspaceId: st
 
 /** The transcript for a window that comes to a running answer: it has what has streamed so far. */
 export function withStreamedText(core: SessionCore, session: ManagedSession): Message[] {
-  const { id, streamingText: content, streamingTurnId: turnId, streamingSince: timestamp } = session;
-  if (!content || !timestamp) return session.messages;
+  const { id, streaming } = session;
+  if (!streaming) return session.messages;
   // What follows must begin where this text ends.
   flushDelta(core, id, session.workspace.id);
   const state = { isStreaming: true, isPending: true };
+  const { text: content, since: timestamp, turnId } = streaming;
   return withAnswer(session, { id: `streaming-${timestamp}`, role: 'assistant', content, timestamp, turnId, ...state });
 }
 

@@ -40,10 +40,8 @@ export interface ManagedSession extends PersistentState {
    * The file is there but can't be read: nothing is saved over it, and no message may be sent. Every load tries again.
    */
   transcriptUnreadable?: boolean | undefined;
-  streamingText: string;
-  streamingTurnId?: string | undefined;
-  /** When the text that streams now began. */
-  streamingSince?: number | undefined;
+  /** The answer that streams now: what has come of it, and when it began. */
+  streaming?: { text: string; turnId: string | undefined; since: number } | undefined;
   omniSdkMessageToOrvikMessage?: Map<string, string> | undefined;
 
   // Turn
@@ -60,7 +58,7 @@ export interface ManagedSession extends PersistentState {
   /** The last answer was cut short; the next turn tells the model. */
   wasInterrupted?: boolean | undefined;
   /** Messages whose turn was stopped before the agent was asked: the next one takes them along. */
-  unheard?: Pick<QueuedMessage, 'message' | 'attachments'>[] | undefined;
+  unheard?: SentMessage[] | undefined;
   /** The running turn was started by a message that people see. */
   turnFromUser?: boolean | undefined;
   turnStartFinalMessageId?: string | undefined;
@@ -71,9 +69,7 @@ export interface ManagedSession extends PersistentState {
   /** Several queued messages replayed as one turn: the first one's id to all their ids. */
   replayMergedIds?: Map<string, string[]> | undefined;
   /** What the turn was started with. */
-  lastSent?:
-    | (Pick<QueuedMessage, 'message' | 'attachments' | 'storedAttachments' | 'options'> & { messageIds: string[] })
-    | undefined;
+  lastSent?: SentMessage | undefined;
   authRetryAttempted?: boolean | undefined;
   authRetryInProgress?: boolean | undefined;
   autoRetryTimer?: NodeJS.Timeout | undefined;
@@ -120,6 +116,11 @@ export interface ManagedSession extends PersistentState {
 export type ExternalMetadata = Partial<
   Pick<SessionFields, 'labels' | 'isFlagged' | 'sessionStatus' | 'name' | 'projectId' | 'kanbanColumn'>
 >;
+
+export interface SentMessage extends Pick<QueuedMessage, 'message' | 'attachments' | 'storedAttachments' | 'options'> {
+  /** Of all user messages that are in it. */
+  messageIds: string[];
+}
 
 /** A message that waits for the running turn to end, with all that `sendMessage` needs to send it later. */
 export interface QueuedMessage {
@@ -198,7 +199,6 @@ export function createManagedSession(
     messagesLoaded: false,
     isProcessing: false,
     lastMessageAt: source.lastMessageAt ?? source.lastUsedAt ?? Date.now(),
-    streamingText: '',
     processingGeneration: 0,
     isFlagged: source.isFlagged ?? false,
     messageQueue: [],

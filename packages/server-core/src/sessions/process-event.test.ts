@@ -47,13 +47,23 @@ describe('answers', () => {
     ]);
     expect(session).toMatchObject({
       messages: [{ role: 'assistant' }],
-      streamingText: '',
+      streaming: undefined,
       lastMessageRole: 'assistant',
     });
     expect(session.lastFinalMessageId).toBe(message?.id);
 
     await play(answer('Let me look', { isIntermediate: true }));
     expect(session.lastFinalMessageId).toBe(message?.id);
+  });
+
+  test('text of a sub-agent comes between that of the session and does not end it', async () => {
+    await play(
+      { type: 'text_delta', text: 'Half', turnId: 't' },
+      answer('Theirs', { isIntermediate: true, parentToolUseId: 'agent' }),
+      { type: 'text_delta', text: ' of it', turnId: 't' },
+      { type: 'error', message: 'Overloaded' },
+    );
+    expect(session.messages.map(({ content }) => content)).toEqual(['Theirs', 'Half of it', 'Overloaded']);
   });
 
   test('a withdrawn answer is not pushed', async () => {

@@ -28,7 +28,7 @@ export async function processEvent(core: SessionCore, session: ManagedSession, e
       return streamText(core, session, event);
     case 'text_discard':
       discardDelta(core, sessionId, event.turnId);
-      if (session.streamingTurnId === event.turnId) clearStream(session);
+      if (session.streaming?.turnId === event.turnId) session.streaming = undefined;
       return core.sendEvent({ ...event, sessionId }, workspace.id);
     case 'retry':
       return core.sendEvent({ ...event, sessionId }, workspace.id);
@@ -69,9 +69,8 @@ export async function processEvent(core: SessionCore, session: ManagedSession, e
 }
 
 function streamText(core: SessionCore, session: ManagedSession, { text, turnId }: TextDeltaEvent): void {
-  if (!session.streamingText) session.streamingSince = core.monotonic();
-  session.streamingText += text;
-  session.streamingTurnId = turnId;
+  const { text: earlier = '', since = core.monotonic() } = session.streaming ?? {};
+  session.streaming = { text: earlier + text, turnId, since };
   queueDelta(core, session.id, session.workspace.id, text, turnId);
 }
 
@@ -79,8 +78,10 @@ function completeText(core: SessionCore, session: ManagedSession, event: TextCom
   const { text, isIntermediate, turnId, parentToolUseId, sdkMessageId } = event;
   flushDelta(core, session.id, session.workspace.id);
   const fields = { isIntermediate, turnId, parentToolUseId };
-  const message = appendAnswer(core, session, { role: 'assistant', content: text, ...fields });
-  clearStream(session);
+  // That of a sub-agent comes whole, while the session's own may go on.
+  const append = parentToolUseId ? appendMessage : appendAnswer;
+  const message = append(core, session, { role: 'assistant', content: text, ...fields });
+  if (!parentToolUseId) session.streaming = undefined;
   if (!isIntermediate) {
     session.lastMessageRole = 'assistant';
     session.lastFinalMessageId = message.id;
@@ -93,11 +94,6 @@ function completeText(core: SessionCore, session: ManagedSession, event: TextCom
     session.workspace.id,
   );
   core.persistSession(session);
-}
-
-function clearStream(session: ManagedSession): void {
-  session.streamingText = '';
-  session.streamingTurnId = undefined;
 }
 
 function anchorClaudeMessage(core: SessionCore, session: ManagedSession, messageId: string, turnId: string): void {
@@ -158,7 +154,7 @@ function showError(core: SessionCore, session: ManagedSession, text: string): vo
   const { id: sessionId, workspace } = session;
   if (isExpectedError(core, session, text)) return;
   if (isAuthenticationFailure(text) && attemptAuthRetry(core, session)) return;
-  settleOpenWork(core, session);
+  settleOpenWork(core, session, 'error');
   const { timestamp } = appendMessage(core, session, { role: 'error', content: text });
   core.sendEvent({ type: 'error', sessionId, error: text, timestamp }, workspace.id);
 }
@@ -171,7 +167,7 @@ function showTypedError(core: SessionCore, session: ManagedSession, failure: Age
   const isAuthentication = code === 'invalid_api_key' || code === 'expired_oauth_token';
   if (isAuthentication && attemptAuthRetry(core, session, code)) return;
 
-  settleOpenWork(core, session);
+  settleOpenWork(core, session, 'error');
   const { timestamp } = appendMessage(core, session, {
     role: 'error',
     content: [title, message].filter(Boolean).join(': ') || 'An error occurred',

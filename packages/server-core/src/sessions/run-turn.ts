@@ -9,7 +9,7 @@ import { type PerfSpan, perf } from '@orvik/shared/utils/perf';
 import { getOrCreateAgent } from './agent-creation.ts';
 import { appendMessage, showNotice } from './append-message.ts';
 import type { SessionCore, TurnEndReason } from './core.ts';
-import { findLastAnswer, type ManagedSession, type QueuedMessage } from './managed-session.ts';
+import { findLastAnswer, type ManagedSession, type SentMessage } from './managed-session.ts';
 import { processEvent } from './process-event.ts';
 import { resolveSessionRuntime } from './runtime-config.ts';
 import type { SendMessageExtra } from './send.ts';
@@ -52,8 +52,7 @@ export function beginTurn(
   if (!userMessage.hidden) session.lastMessageRole = 'user';
   session.isChatting = false;
   session.stopRequested = false;
-  session.streamingText = '';
-  session.streamingTurnId = undefined;
+  session.streaming = undefined;
   session.turnStartFinalMessageId = findLastAnswer(session.messages)?.id;
   session.turnSteers = [];
   session.authRetryInProgress = false;
@@ -143,9 +142,7 @@ function mayStart(core: SessionCore, turn: Turn): boolean {
   if (!obstacle) return true;
   core.log.info(`Turn for session ${session.id} not started: ${obstacle} before it began`);
   if (obstacle === 'shut down') queueForNextStart(core, session);
-  if (obstacle === 'stopped') {
-    session.unheard = [...(session.unheard ?? []), { message: turn.message, attachments: turn.extra.attachments }];
-  }
+  if (obstacle === 'stopped' && session.lastSent) session.unheard = [...(session.unheard ?? []), session.lastSent];
   if (obstacle === 'stopped' || obstacle === 'shut down') endTurn(core, turn, 'interrupted');
   return false;
 }
@@ -270,17 +267,17 @@ function buildChatOptions({ session, message }: Turn, decisions: TurnDecisions):
 }
 
 /** What the agent is asked. A command stands alone. */
-function withUnheard({ session, message, extra }: Turn): Pick<QueuedMessage, 'message' | 'attachments'> {
-  const { unheard } = session;
-  if (!unheard || isCompactionCommand(message)) return { message, attachments: extra.attachments };
+function withUnheard({ session, message, extra }: Turn): Pick<SentMessage, 'message' | 'attachments'> {
+  const { unheard, lastSent } = session;
+  if (!unheard || !lastSent || isCompactionCommand(message)) return { message, attachments: extra.attachments };
   session.unheard = undefined;
-  const asked = {
-    message: [...unheard.map((earlier) => earlier.message), message].join('\n\n'),
-    attachments: [...unheard, extra].flatMap(({ attachments = [] }) => attachments),
-  };
+  const sent = [...unheard, lastSent];
   // A new sign-in repeats the turn with all of it.
-  if (session.lastSent) Object.assign(session.lastSent, asked);
-  return asked;
+  return Object.assign(lastSent, {
+    message: sent.map((part) => part.message).join('\n\n'),
+    attachments: sent.flatMap(({ attachments = [] }) => attachments),
+    messageIds: sent.flatMap(({ messageIds }) => messageIds),
+  });
 }
 
 function selectAttachments(

@@ -6,7 +6,7 @@ import { assertQuenlowWorkingDirectoryAllowed } from '@orvik/shared/workspaces/e
 import { loadWorkspaceConfig } from '@orvik/shared/workspaces/storage';
 import { isValidWorkingDirectory } from '../utils/paths.ts';
 import type { SessionCore } from './core.ts';
-import { ensureMessagesLoaded, hydrateMessagesForColdPersist } from './load.ts';
+import { ensureMessagesLoaded } from './load.ts';
 import { resolveSupportsBranching } from './managed-session.ts';
 
 /** Chooses the connection of a session that has no message yet. */
@@ -83,7 +83,7 @@ export function updateWorkingDirectory(core: SessionCore, sessionId: string, pat
     return;
   }
 
-  if (!session.messagesLoaded) hydrateMessagesForColdPersist(core, session);
+  ensureMessagesLoaded(core, session);
   session.workingDirectory = workingDirectory;
   invalidateContextFileCache(workingDirectory);
   core.ports.skills.invalidateSkillsCache();

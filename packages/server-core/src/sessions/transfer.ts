@@ -291,7 +291,7 @@ async function prepareExport(
 /** Asked of an agent that lives only so long: the session's own conversation stays as it is. */
 async function generateRemoteTransferSummary(core: SessionCore, session: ManagedSession): Promise<string | undefined> {
   ensureMessagesLoaded(core, session);
-  const messages = conversationOf(session);
+  const messages = conversationOf(session.messages);
   if (messages.length === 0) return undefined;
 
   const { workspace, workingDirectory, sdkCwd, model, llmConnection, permissionMode, previousPermissionMode } = session;

@@ -76,7 +76,7 @@ describe('a stop', () => {
       ...answer('Too late'),
     ]);
     await send('first');
-    await until(() => session.streamingText);
+    await until(() => session.streaming);
     await send('a', 'b');
     await cancelProcessing(sessions.core, session.id);
     more.resolve();

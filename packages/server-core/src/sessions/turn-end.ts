@@ -10,8 +10,7 @@ import { getBrowserPaneManagerForSession } from './browser-control.ts';
 import { INTERRUPTED } from './constants.ts';
 import type { SessionCore, TurnEndReason } from './core.ts';
 import { flushDelta } from './delta-batcher.ts';
-import type { ManagedSession } from './managed-session.ts';
-import { findLastAnswer } from './managed-session.ts';
+import { findLastAnswer, type ManagedSession, type SentMessage } from './managed-session.ts';
 import { setSessionStatus } from './metadata.ts';
 import { settleReadState } from './read-state.ts';
 import { disposeManagedAgentRuntime } from './runtime-config.ts';
@@ -248,37 +247,33 @@ function closeTurn(core: SessionCore, session: ManagedSession, reason: TurnEndRe
   core.setProcessing(session, false);
   session.stopRequested = false;
   session.authRetryInProgress = false;
-  keepStreamedText(core, session);
-  // The next turn may begin at once: windows would see these run on in it.
-  for (const call of closeOpenCalls(session, FAILURES[reason])) announceClosedCall(core, session, call);
+  settleOpenWork(core, session, reason);
 }
 
-/** For an error within a turn: windows take everything before it to have ended. */
-export function settleOpenWork(core: SessionCore, session: ManagedSession): void {
+/** Nothing stays open behind an error within a turn, or in the next turn, which may begin at once. */
+export function settleOpenWork(core: SessionCore, session: ManagedSession, reason: TurnEndReason): void {
   keepStreamedText(core, session);
-  closeOpenCalls(session, FAILURES.error);
+  for (const call of closeOpenCalls(session, FAILURES[reason])) announceClosedCall(core, session, call);
 }
 
 /** Keeps what a turn has brought that ends together with the server. */
 export function saveCutTurn(core: SessionCore, session: ManagedSession): void {
-  keepStreamedText(core, session);
-  closeOpenCalls(session, INTERRUPTED);
+  settleOpenWork(core, session, 'interrupted');
   appendMessage(core, session, { role: 'info', content: 'Response interrupted' });
   core.persistSession(session);
 }
 
 /** An answer that was cut short stays as it stands on the screen. */
 export function keepStreamedText(core: SessionCore, session: ManagedSession): void {
-  const { id: sessionId, workspace, streamingText: text, streamingTurnId: turnId } = session;
+  const { id: sessionId, workspace, streaming } = session;
   flushDelta(core, sessionId, workspace.id);
-  const fields = { isIntermediate: true, turnId };
-  const isKept = text.trim() !== '' && core.isLive(session);
-  const message = isKept && appendAnswer(core, session, { role: 'assistant', content: text, ...fields });
-  session.streamingText = '';
-  session.streamingTurnId = undefined;
-  if (!message) return;
-  const { id: messageId, timestamp } = message;
-  core.sendEvent({ type: 'text_complete', sessionId, text, ...fields, timestamp, messageId }, workspace.id);
+  if (streaming?.text.trim() && core.isLive(session)) {
+    const { text, turnId } = streaming;
+    const fields = { isIntermediate: true, turnId };
+    const { id: messageId, timestamp } = appendAnswer(core, session, { role: 'assistant', content: text, ...fields });
+    core.sendEvent({ type: 'text_complete', sessionId, text, ...fields, timestamp, messageId }, workspace.id);
+  }
+  session.streaming = undefined;
 }
 
 /** The final answer that the turn has brought, if any. */
@@ -352,7 +347,7 @@ function forceEndLater(core: SessionCore, session: ManagedSession): void {
 async function repeatTurn(
   core: SessionCore,
   session: ManagedSession,
-  { message, messageIds, ...sent }: NonNullable<ManagedSession['lastSent']>,
+  { message, messageIds, ...sent }: SentMessage,
   errorCode: string | undefined,
 ): Promise<void> {
   const { id: sessionId, processingGeneration: generation } = session;
