@@ -15,7 +15,7 @@ import { FilePreviewOverlay } from './FilePreviewOverlay.tsx';
 import type { FilePreviewState } from './file-preview.ts';
 import { openExternally, openFile, openUrl, revealFile } from './open-file.ts';
 import { selectedSessionIdAtom } from './selected-session.ts';
-import { viewSession } from './session-actions.ts';
+import { viewOnReturn, viewSession } from './session-actions.ts';
 import { startSessionSync } from './session-sync.ts';
 import { useShellState } from './use-shell-state.ts';
 import type { WindowState } from './window-state.ts';
@@ -133,7 +133,11 @@ function ShellProvider({
   useEffect(() => {
     if (selectedSessionId === null) return;
     viewSession(window, selectedSessionId);
-    return () => viewSession(window, null);
+    const stop = viewOnReturn(window, selectedSessionId);
+    return () => {
+      stop();
+      viewSession(window, null);
+    };
   }, [window, selectedSessionId]);
   const openers = useMemo(
     () => ({

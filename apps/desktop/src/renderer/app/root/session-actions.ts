@@ -94,3 +94,24 @@ export function viewSession({ store, workspaceId }: WindowState, sessionId: stri
   const session = sessionId === null ? null : store.get(sessionAtomFamily(sessionId));
   if (session?.hasUnread) storeSession(store.get, store.set, { ...session, hasUnread: false });
 }
+
+/**
+ * The server knows one viewed session for all windows of a workspace, so an answer can come unread while a window in
+ * the back shows it. What the user marked as unread stays so.
+ */
+export function viewOnReturn(window: WindowState, sessionId: string): () => void {
+  const isUnread = () => window.store.get(sessionAtomFamily(sessionId))?.hasUnread === true;
+  let wasUnread = false;
+  const onBlur = () => {
+    wasUnread = isUnread();
+  };
+  const onFocus = () => {
+    if (!wasUnread) viewSession(window, sessionId);
+  };
+  addEventListener('blur', onBlur);
+  addEventListener('focus', onFocus);
+  return () => {
+    removeEventListener('blur', onBlur);
+    removeEventListener('focus', onFocus);
+  };
+}

@@ -127,3 +127,15 @@ test('sessions keep their drafts while the user goes from one to the other', asy
   await expect.poll(() => hasFocus('Carrier quotes')).toBe(true);
   expect(window.errors).toEqual([]);
 });
+
+test('an answer that came unread to a window in the back is read once the window is in front', async () => {
+  const { page, server } = window;
+  await button('Carrier quotes').click();
+  await text('Baltic Parcel is cheapest').waitFor();
+  await page.evaluate(() => dispatchEvent(new Event('blur')));
+  const sessions = server.server.sessionManager;
+  const find = () => sessions.getSessions().find(({ name }) => name === 'Carrier quotes');
+  await server.client.invoke('sessions:command', find()?.id ?? '', { type: 'markUnread' });
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await expect.poll(() => find()?.hasUnread).toBe(false);
+});
