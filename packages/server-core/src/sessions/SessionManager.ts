@@ -1,4 +1,3 @@
-import { setTimeout } from 'node:timers/promises';
 import { getWorkspaces } from '@orvik/shared/config/storage';
 import type { Workspace } from '@orvik/shared/config/stored-config';
 import type { BrowserPaneManager } from '@orvik/shared/ports/browser-panes';
@@ -16,10 +15,10 @@ import { performCleanup } from './cleanup.ts';
 import type { PageThumbnailer, SessionCore } from './core.ts';
 import * as create from './create.ts';
 import { deleteSession } from './delete.ts';
-import { withStreamedText } from './delta-batcher.ts';
 import * as load from './load.ts';
 import { managedToSession } from './managed-session.ts';
 import * as metadata from './metadata.ts';
+import { openSession } from './open-session.ts';
 import * as permissions from './permissions.ts';
 import * as plans from './plans.ts';
 import * as automations from './prompt-automations.ts';
@@ -117,19 +116,8 @@ export class SessionManager {
       .map((session) => managedToSession(session));
   }
   /** With its transcript. */
-  async getSession(sessionId: string): Promise<Session | null> {
-    const cold = this.#core.sessions.get(sessionId);
-    if (cold && !cold.messagesLoaded) {
-      load.ensureMessagesLoaded(this.#core, cold);
-      // A long transcript takes a while to read, and again to send: others get their turn in between. An immediate would
-      // come before what has arrived meanwhile.
-      await setTimeout();
-    }
-    const session = this.#core.sessions.get(sessionId);
-    if (!session) return null;
-    load.ensureMessagesLoaded(this.#core, session);
-    const messages = backgroundTasks.withRunningTasks(session, withStreamedText(this.#core, session));
-    return managedToSession(session, { messages });
+  getSession(sessionId: string): Promise<Session | null> {
+    return openSession(this.#core, sessionId);
   }
   getSessionPath(sessionId: string): string | null {
     const session = this.#core.sessions.get(sessionId);

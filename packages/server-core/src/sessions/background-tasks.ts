@@ -1,5 +1,4 @@
 import type { BackgroundTaskOutput, BackgroundTaskStopResult } from '@orvik/shared/protocol/background-tasks';
-import type { Message } from '@orvik/shared/protocol/messages';
 import { messageOf } from '@orvik/shared/utils/errors';
 import { findLaunchOutputFile, readBackgroundTaskOutput } from './background-task-output.ts';
 import type { SessionCore } from './core.ts';
@@ -62,19 +61,6 @@ export async function getBackgroundTaskOutput(
 export function listBackgroundTasks(core: SessionCore, sessionId: string): BackgroundTaskInfo[] {
   const tasks = [...(core.sessions.get(sessionId)?.backgroundTaskRegistry.values() ?? [])];
   return tasks.map((task) => ({ ...task })).sort((a, b) => b.startTime - a.startTime);
-}
-
-/** The transcript for a window that comes while tasks run: it has not heard which calls go on in the background. */
-export function withRunningTasks({ backgroundTaskRegistry }: ManagedSession, messages: Message[]): Message[] {
-  // A command's call has ended when it is in the background.
-  const running = [...backgroundTaskRegistry.values()].filter(
-    ({ status, kind }) => status === 'running' && kind !== 'shell',
-  );
-  if (running.length === 0) return messages;
-  return messages.map((message) => {
-    const task = message.toolUseId && running.find(({ toolUseId }) => toolUseId === message.toolUseId);
-    return task ? { ...message, toolStatus: 'backgrounded', isBackground: true, taskId: task.taskId } : message;
-  });
 }
 
 export function evictStaleBackgroundTasks(session: ManagedSession): void {

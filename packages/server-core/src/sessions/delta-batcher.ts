@@ -1,8 +1,5 @@
-import type { Message } from '@orvik/shared/protocol/messages';
-import { withAnswer } from './append-message.ts';
 import { DELTA_BATCH_INTERVAL_MS } from './constants.ts';
 import type { SessionCore } from './core.ts';
-import type { ManagedSession } from './managed-session.ts';
 
 /**
  * Collects streamed text, so that windows get it in batches and not piece by piece. A batch goes out a fixed time after
@@ -29,17 +26,6 @@ export function flushDelta(core: SessionCore, sessionId: string, workspaceId: st
   if (!batch?.delta) return;
   core.pendingDeltas.delete(sessionId);
   core.sendEvent({ type: 'text_delta', sessionId, ...batch }, workspaceId);
-}
-
-/** The transcript for a window that comes to a running answer: it has what has streamed so far. */
-export function withStreamedText(core: SessionCore, session: ManagedSession): Message[] {
-  const { id, streaming } = session;
-  if (!streaming) return session.messages;
-  // What follows must begin where this text ends.
-  flushDelta(core, id, session.workspace.id);
-  const state = { isStreaming: true, isPending: true };
-  const { text: content, since: timestamp, turnId } = streaming;
-  return withAnswer(session, { id: `streaming-${timestamp}`, role: 'assistant', content, timestamp, turnId, ...state });
 }
 
 /** Drops text of a withdrawn answer; a batch of another one stays. */

@@ -75,7 +75,10 @@ function forEachWorkspace(core: SessionCore, task: string, work: (workspace: Wor
   }
 }
 
-/** Reads the transcript unless it is in memory. */
+/**
+ * Reads the transcript unless it is in memory. Others may have changed the file since the session was listed, so its
+ * values take the place of those in memory: load a session before you change it.
+ */
 export function ensureMessagesLoaded(core: SessionCore, session: ManagedSession): void {
   if (session.messagesLoaded) return;
   const stored = readTranscript(core, session);

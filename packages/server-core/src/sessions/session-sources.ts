@@ -14,7 +14,6 @@ export async function setSessionSources(core: SessionCore, sessionId: string, sl
   const session = core.sessions.get(sessionId);
   if (!session) throw new Error(`Session not found: ${sessionId}`);
   core.log.info(`Setting sources for session ${sessionId}:`, slugs);
-  // Read later, during a wait, the file would bring the old list back.
   ensureMessagesLoaded(core, session);
   const { rootPath } = session.workspace;
   const disabled = (session.enabledSourceSlugs ?? []).filter((slug) => !slugs.includes(slug));

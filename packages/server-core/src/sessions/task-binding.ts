@@ -123,7 +123,6 @@ export async function bindExistingSessionToTask(
     core.log.warn(`Cannot bind session ${sessionId} to task ${taskSlug}: it belongs to ${session.taskSlug}`);
     return false;
   }
-  // Read later, the file would undo what is set here.
   ensureMessagesLoaded(core, session);
   const { name, llmConnection, projectId, model, workingDirectory, permissionMode } = reconcile;
   const changes: SessionMetadataChanges = { taskDraft: false, taskSlug };
