@@ -203,13 +203,14 @@ function askForMcpTool(toolName: string, input: ToolInput, options: AskModeOptio
   }
   const policy = evaluateMcpToolPolicy(toolName, input, options);
   if (policy.decision === 'allow') return undefined;
-  const prompt = askForTool(toolName, policy.description, options);
+  const question = { promptType: 'mcp_mutation', description: policy.description, command: toolName } as const;
+  const prompt = askUnlessApproved(toolName, toolName, question, options);
   // An API tool whose source cannot be read can still reach all of it: its name says nothing about one call.
   return prompt && /__api_/.test(toolName) ? { ...prompt, remember: undefined } : prompt;
 }
 
 function askForApiCall(sourceSlug: string, input: ToolInput, options: AskModeOptions): PromptInfo | undefined {
-  const { permissionManager, permissionsContext, onDebug } = options;
+  const { permissionsContext, onDebug } = options;
   const { method, path } = getApiCall(input);
   const policy = evaluateApiEndpointPolicy(method, path, permissionsContext);
   if (policy.decision === 'allow') {
@@ -217,35 +218,30 @@ function askForApiCall(sourceSlug: string, input: ToolInput, options: AskModeOpt
     return undefined;
   }
   const key = getApiRememberKey(sourceSlug, method.toUpperCase(), path);
-  if (permissionManager.isCommandWhitelisted(key)) {
-    onDebug?.(`Auto-allowing API ${policy.description} (previously approved)`);
-    return undefined;
-  }
-  return {
-    promptType: 'api_mutation',
-    description: `API: ${policy.description}`,
-    command: policy.description,
-    remember: commandEntry(key),
-  };
-}
-
-function askForTool(toolName: string, description: string, options: AskModeOptions): PromptInfo | undefined {
-  if (options.permissionManager.isCommandWhitelisted(toolName)) {
-    options.onDebug?.(`Auto-allowing ${toolName} (previously approved)`);
-    return undefined;
-  }
-  return { promptType: 'mcp_mutation', description, command: toolName, remember: commandEntry(toolName) };
+  const subject = `API ${policy.description}`;
+  const question = { description: `API: ${policy.description}`, command: policy.description };
+  return askUnlessApproved(key, subject, { promptType: 'api_mutation', ...question }, options);
 }
 
 /** What such a tool does depends on all that it is told, so no other call is covered by an approval. */
 function askForBuiltInTool(toolName: string, input: ToolInput, options: AskModeOptions): PromptInfo | undefined {
   const command = describeArguments(toolName, input);
-  const key = `exact:${command}`;
-  if (options.permissionManager.isCommandWhitelisted(key)) {
-    options.onDebug?.(`Auto-allowing ${toolName} (previously approved)`);
+  const question = { promptType: 'mcp_mutation', description: `Use tool: ${toolName}`, command } as const;
+  return askUnlessApproved(`exact:${command}`, toolName, question, options);
+}
+
+/** Nothing when the user has approved the calls with this key for the rest of the session. */
+function askUnlessApproved(
+  key: string,
+  subject: string,
+  question: PromptInfo,
+  { permissionManager, onDebug }: AskModeOptions,
+): PromptInfo | undefined {
+  if (permissionManager.isCommandWhitelisted(key)) {
+    onDebug?.(`Auto-allowing ${subject} (previously approved)`);
     return undefined;
   }
-  return { promptType: 'mcp_mutation', description: `Use tool: ${toolName}`, command, remember: commandEntry(key) };
+  return { ...question, remember: commandEntry(key) };
 }
 
 function commandEntry(key: string | undefined): RememberEntry | undefined {
