@@ -209,9 +209,6 @@ async function* recoverFromMissingFile(state: ClaudeState, run: TurnRun, raw: st
           };
     return yield* fail({ type: 'typed_error', error });
   }
-  if (!hasCwd && state.fork) {
-    return yield* recoverFromStaleFork(state, run, 'Branch fork failed, restoring context from history...');
-  }
   log.warn('[ClaudeAgent] spawn ENOENT, retrying in 2s', {
     sessionId: state.host.sessionId,
     cwd,
