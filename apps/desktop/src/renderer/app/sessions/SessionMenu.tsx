@@ -88,49 +88,44 @@ const action = (id: string, icon: LucideIcon, text: string, onSelect: () => void
   return { type: 'action', id, icon, text, onSelect };
 };
 
+interface MarkChange {
+  icon: LucideIcon;
+  /** Of the text's key. */
+  name: 'flag' | 'unflag' | 'archive' | 'unarchive';
+  act: (...sessionIds: string[]) => void;
+}
+
 /** What a session's menu offers, for a menu and for the sheet of a narrow window alike. */
 function useEntries(sessions: readonly SessionMeta[]): Entry[] {
   const t = useT();
   const openDialog = useSetAtom(sessionDialogAtom);
   const actions = useSessionActions();
   const ownEntries = useOwnEntries(sessions[0]);
-  // Those that are already as they shall be stay so when it is undone.
-  const forOthers = (mark: 'isFlagged' | 'isArchived', act: (...sessionIds: string[]) => void) => () => {
-    const isMarked = sessions.every((session) => session[mark]);
-    act(...sessions.filter((session) => isMarked || !session[mark]).map(({ id }) => id));
-  };
   const isOne = sessions.length === 1;
+  /** Marks all that are not yet, or takes the mark from all. Those that it leaves alone stay so when it is undone. */
+  const toggle = (mark: 'isFlagged' | 'isArchived', add: MarkChange, remove: MarkChange) => {
+    const unmarked = sessions.filter((session) => !session[mark]);
+    const { icon, name, act } = unmarked.length > 0 ? add : remove;
+    const concerned = unmarked.length > 0 ? unmarked : sessions;
+    return action(add.name, icon, t(isOne ? `sessionMenu.${name}` : `sessionMenu.${name}All`), () => {
+      act(...concerned.map((session) => session.id));
+    });
+  };
   return [
     list('status', CircleDashed, t('sessionMenu.status')),
     list('labels', Tag, t('sessionMenu.labels')),
     list('projects', Folder, t('sessionMenu.projects')),
     rule('marks'),
-    sessions.every(({ isFlagged }) => isFlagged)
-      ? action(
-          'flag',
-          FlagOff,
-          t(isOne ? 'sessionMenu.unflag' : 'sessionMenu.unflagAll'),
-          forOthers('isFlagged', actions.handleUnflagWithToast),
-        )
-      : action(
-          'flag',
-          Flag,
-          t(isOne ? 'sessionMenu.flag' : 'sessionMenu.flagAll'),
-          forOthers('isFlagged', actions.handleFlagWithToast),
-        ),
-    sessions.every(({ isArchived }) => isArchived)
-      ? action(
-          'archive',
-          ArchiveRestore,
-          t(isOne ? 'sessionMenu.unarchive' : 'sessionMenu.unarchiveAll'),
-          forOthers('isArchived', actions.handleUnarchiveWithToast),
-        )
-      : action(
-          'archive',
-          Archive,
-          t(isOne ? 'sessionMenu.archive' : 'sessionMenu.archiveAll'),
-          forOthers('isArchived', actions.handleArchiveWithToast),
-        ),
+    toggle(
+      'isFlagged',
+      { icon: Flag, name: 'flag', act: actions.handleFlagWithToast },
+      { icon: FlagOff, name: 'unflag', act: actions.handleUnflagWithToast },
+    ),
+    toggle(
+      'isArchived',
+      { icon: Archive, name: 'archive', act: actions.handleArchiveWithToast },
+      { icon: ArchiveRestore, name: 'unarchive', act: actions.handleUnarchiveWithToast },
+    ),
     ...(isOne ? ownEntries : []),
     rule('end'),
     action(DELETE, Trash2, t('common.delete'), () => openDialog({ type: 'delete', sessions })),

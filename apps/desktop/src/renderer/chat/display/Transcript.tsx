@@ -65,7 +65,8 @@ export function Transcript(props: TranscriptProps) {
     if (currentKey) elements.current.get(currentKey)?.scrollIntoView({ block: 'nearest' });
   }, [currentKey]);
 
-  const last = entries.at(-1);
+  /** What the user can still react to. */
+  const open = isProcessing ? undefined : entries.at(-1);
   return (
     <div ref={scroller} className="transcript" onClickCapture={holdClickedPlace}>
       <div className="turns">
@@ -100,13 +101,13 @@ export function Transcript(props: TranscriptProps) {
                 <PlanCard
                   message={entry.message}
                   handlers={handlers}
-                  acceptance={entry === last && !isProcessing ? acceptance : undefined}
+                  acceptance={entry === open ? acceptance : undefined}
                 />
               ) : entry.type === 'error' ? (
                 <ErrorNotice
                   message={entry.message}
-                  onRetry={entry === last && !isProcessing ? onRetry : undefined}
-                  onCompact={entry === last && !isProcessing ? onCompact : undefined}
+                  onRetry={entry === open ? onRetry : undefined}
+                  onCompact={entry === open ? onCompact : undefined}
                   onUrlClick={handlers.onUrlClick}
                 />
               ) : (
