@@ -28,7 +28,9 @@ export function JsonTree({ value, openLevels }: JsonTreeProps) {
 const MAX_TEXT_LENGTH = 100;
 
 const COMPONENTS = {
-  value: ({ value, style }: { value?: unknown; style?: CSSProperties }) => <Value value={value} style={style} />,
+  value: ({ value, style }: { value?: unknown; style?: CSSProperties | undefined }) => (
+    <Value value={value} style={style} />
+  ),
   countInfo: ({ count }: { count: number }) => <span className="json-count">{count}</span>,
   copied: ({ text }: { text?: unknown }) => <CopyNode value={text} />,
 };
