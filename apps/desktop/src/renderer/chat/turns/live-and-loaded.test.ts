@@ -1,4 +1,5 @@
 import type { AgentEvent } from '@orvik/shared/agent/backend/events';
+import type { AgentError } from '@orvik/shared/agent/errors';
 import { createTestSessions, type ScriptStep, type TestSessions } from '@orvik/testkit/scripted-agent';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { processAgentEvent } from '../../app/session/process-event.ts';
@@ -19,14 +20,13 @@ const result = (toolUseId: string, text: string, isError = false): AgentEvent =>
   return { type: 'tool_result', toolUseId, result: text, isError, turnId };
 };
 const complete: AgentEvent = { type: 'complete' };
-const actions = [{ key: 's', label: 'Settings', action: 'settings' }] as const;
-const error = {
+const error: AgentError = {
   code: 'billing_error',
   title: 'Key',
   message: 'Wrong',
-  actions: [...actions],
+  actions: [{ key: 's', label: 'Settings', action: 'settings' }],
   canRetry: false,
-} as const;
+};
 
 /** What a window says of the steps and messages of a session. */
 function describe({ messages, isProcessing }: Pick<WindowSession, 'messages' | 'isProcessing'>): string[] {
@@ -103,7 +103,7 @@ it('a message that is sent while an answer streams stays below it', async () => 
   const answer = { type: 'text_complete', text: 'Long story', isIntermediate: false, turnId } as const;
   script.turns.push([text, { wait: sent.promise }, answer, { ...answer, text: 'Short one', turnId: 't2' }, complete]);
   const turn = manager.sendMessage(id, 'Tell me');
-  await vi.waitUntil(() => sessions.core.sessions.get(id)?.streamingText);
+  await vi.waitUntil(() => sessions.core.sessions.get(id)?.streaming);
   // A window that loads it again goes on with the same text, which it need not hold back.
   expect((await manager.getSession(id))?.messages).toEqual((await manager.getSession(id))?.messages);
   await manager.sendMessage(id, 'Shorter');
