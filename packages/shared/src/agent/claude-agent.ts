@@ -12,7 +12,7 @@ import type { ClaudeHost, ClaudeState } from './backend/claude/agent-state.ts';
 import { mapSDKErrorToTypedError } from './backend/claude/api-errors.ts';
 import { ClaudeEventAdapter } from './backend/claude/event-adapter.ts';
 import { respondToPermission } from './backend/claude/hooks.ts';
-import { stopBackgroundTask, teardownPersistentQuery, whenProcessEnded } from './backend/claude/persistent-query.ts';
+import { endLiveQuery, stopBackgroundTask, whenProcessEnded } from './backend/claude/live-query.ts';
 import { forgetConversation } from './backend/claude/recovery.ts';
 import { PendingSteers } from './backend/claude/steering.ts';
 import * as stopping from './backend/claude/stop.ts';
@@ -288,14 +288,14 @@ export class ClaudeAgent extends BaseAgent {
 
   override setWorkspace(workspace: Workspace): void {
     super.setWorkspace(workspace);
-    teardownPersistentQuery(this.#state, 'workspace');
+    endLiveQuery(this.#state, 'workspace');
     this.#state.conversationId = null;
   }
 
   override clearHistory(): void {
     this.#state.steers.pause();
     // It still knows what is cleared here.
-    teardownPersistentQuery(this.#state, 'clear-history');
+    endLiveQuery(this.#state, 'clear-history');
     forgetConversation(this.#state);
     super.clearHistory();
   }

@@ -16,7 +16,7 @@ import { isExistingDirectory } from '../../spawn-helpers.ts';
 import type { MiniAgentConfig } from '../types.ts';
 import type { ClaudeHost, ClaudeState, ConversationFork, PinnedPromptInputs } from './agent-state.ts';
 import { buildHooks } from './hooks.ts';
-import type { TurnSettings } from './persistent-query.ts';
+import type { TurnSettings } from './live-query.ts';
 import { createSourceProxyServers } from './source-proxy.ts';
 
 const DISALLOWED_TOOLS = [

@@ -13,7 +13,7 @@ import { resolveClaudeBinaryPath } from '../runtime-paths.ts';
 import type { ClaudeState, ConversationFork } from './agent-state.ts';
 import { getCapturedApiError } from './api-errors.ts';
 import { buildWindowsSkillsDirError } from './event-adapter.ts';
-import { ProcessEndedError, teardownPersistentQuery } from './persistent-query.ts';
+import { endLiveQuery, ProcessEndedError } from './live-query.ts';
 import { resolveSpawnCwd } from './query-options.ts';
 
 /** One attempt at the turn. */
@@ -141,7 +141,7 @@ export async function* failPreparation(error: unknown): Recovery {
 
 /** The parent conversation of a branch cannot be continued on this machine: a summary takes its place. */
 export async function* recoverFromStaleFork(state: ClaudeState, run: TurnRun, notice: string): Recovery {
-  teardownPersistentQuery(state, 'recovery');
+  endLiveQuery(state, 'recovery');
   forgetConversation(state);
   state.host.config.onBranchForkInvalidated?.();
   const summary = await summarizeBranch(state);
@@ -163,7 +163,7 @@ async function* forkFromEnd(state: ClaudeState, run: TurnRun, fork: Conversation
     type: 'info',
     message: 'Branch point was compacted on server, retrying with nearest available context...',
   };
-  teardownPersistentQuery(state, 'recovery');
+  endLiveQuery(state, 'recovery');
   state.fork = { ...fork, turnId: undefined };
   return run;
 }
@@ -171,7 +171,7 @@ async function* forkFromEnd(state: ClaudeState, run: TurnRun, fork: Conversation
 /** The next process repairs the file before it starts; the conversation is as it was. */
 async function* repairConfig(state: ClaudeState, run: TurnRun): Recovery {
   yield { type: 'info', message: 'Repairing configuration file...' };
-  teardownPersistentQuery(state, 'recovery');
+  endLiveQuery(state, 'recovery');
   resetClaudeConfigCheck();
   return { ...run, isRetry: true };
 }
@@ -181,7 +181,7 @@ async function* startAgain(state: ClaudeState, run: TurnRun, notice: string): Re
     return yield* recoverFromStaleFork(state, run, 'Branch fork failed, restoring context from history...');
   }
   // Otherwise the message would go to the process that has just failed.
-  teardownPersistentQuery(state, 'recovery');
+  endLiveQuery(state, 'recovery');
   forgetConversation(state);
   state.host.clearSessionForRecovery();
   yield { type: 'info', message: notice };
@@ -216,7 +216,7 @@ async function* recoverFromMissingFile(state: ClaudeState, run: TurnRun, raw: st
     stderr: stderr.slice(0, 200),
   });
   yield { type: 'info', message: 'Reconnecting after update...' };
-  teardownPersistentQuery(state, 'recovery');
+  endLiveQuery(state, 'recovery');
   await wait(SPAWN_RETRY_DELAY_MS);
   return { ...run, isRetry: true };
 }

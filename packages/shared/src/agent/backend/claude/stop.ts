@@ -2,7 +2,7 @@ import { messageOf } from '../../../utils/errors.ts';
 import type { AgentEvent } from '../events.ts';
 import type { AbortReason, PendingSteer } from '../types.ts';
 import type { ClaudeState, RunningTurn } from './agent-state.ts';
-import { teardownPersistentQuery } from './persistent-query.ts';
+import { endLiveQuery } from './live-query.ts';
 
 /** They submit a plan or ask for a sign-in, and then the user is next. */
 const HANDOFF_TOOL_NAMES: ReadonlySet<string> = new Set([
@@ -37,7 +37,7 @@ export function stopTurn(state: ClaudeState): boolean {
     // A process that has ended the turn meanwhile may serve another one.
     if (live.turn !== stopped || state.live !== live) return;
     host.debug(`[bg-lifecycle] ${text}`);
-    teardownPersistentQuery(state, reason);
+    endLiveQuery(state, reason);
   };
   stopped.fallback = setTimeout(
     () => hardStop('stopped-turn-unresponsive', 'stopped turn did not end; hard-stopping the query'),
@@ -58,7 +58,7 @@ export function forceAbort(state: ClaudeState, reason: AbortReason = 'user_stop'
   const { turn, steers } = state;
   steers.pause();
   if (turn) markAborted(turn, reason);
-  teardownPersistentQuery(state, `abort: ${reason}`);
+  endLiveQuery(state, `abort: ${reason}`);
 }
 
 /** Steers the running turn. False when there is none that takes messages: the caller sends it as a turn of its own. */

@@ -9,13 +9,13 @@ import type { AgentEvent } from '../events.ts';
 import type { MiniAgentConfig } from '../types.ts';
 import type { ClaudeState, LiveQuery, RunningTurn } from './agent-state.ts';
 import {
-  beginPersistentTurn,
+  beginLiveTurn,
+  endLiveQuery,
   startLiveQuery,
   syncSettings,
   type TurnSettings,
-  teardownPersistentQuery,
   whenProcessEnded,
-} from './persistent-query.ts';
+} from './live-query.ts';
 import {
   buildMcpServers,
   buildQueryOptions,
@@ -78,7 +78,7 @@ export async function* runClaudeTurn(state: ClaudeState, request: TurnRequest): 
     if (state.turn === turn) {
       // Nobody reads on, but the process still works on the turn.
       if (state.live?.turn?.channel) stopTurn(state);
-      if (!state.keepsProcess) teardownPersistentQuery(state, 'turn-end');
+      if (!state.keepsProcess) endLiveQuery(state, 'turn-end');
       state.turn = null;
     }
   }
@@ -132,7 +132,7 @@ async function* attempt(state: ClaudeState, turn: RunningTurn, request: TurnRequ
   adapter.startTurn();
   if (compactCommandOf(request, run)) adapter.expectManualCompaction();
   try {
-    const messages = beginPersistentTurn(state, getProcess(), message);
+    const messages = beginLiveTurn(state, getProcess(), message);
     const isOver = yield* passMessages(state, turn, run, progress, messages);
     if (isOver) return undefined;
   } catch (error) {
@@ -214,7 +214,7 @@ async function* passMessages(
     }
     if (turn.credentialsRefused) {
       // The next turn brings other credentials, which a running process would not take.
-      teardownPersistentQuery(state, 'credentials-refused');
+      endLiveQuery(state, 'credentials-refused');
       yield { type: 'complete' };
       return true;
     }

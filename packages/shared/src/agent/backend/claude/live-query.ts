@@ -63,11 +63,7 @@ export function startLiveQuery(state: ClaudeState, options: Options, settings: T
 }
 
 /** Gives the messages of the turn that the user's message begins. */
-export function beginPersistentTurn(
-  state: ClaudeState,
-  live: LiveQuery,
-  message: SDKUserMessage,
-): AsyncIterable<SDKMessage> {
+export function beginLiveTurn(state: ClaudeState, live: LiveQuery, message: SDKUserMessage): AsyncIterable<SDKMessage> {
   if (live.input.isEnded) throw new ProcessEndedError('before the message');
   // Before the message: its first answer must find the channel.
   const channel = new PushableStream<SDKMessage>();
@@ -94,7 +90,7 @@ async function consume(state: ClaudeState, live: LiveQuery): Promise<void> {
     failure = error;
     state.host.debug(`[bg-lifecycle] persistent consumer error: ${messageOf(error)}`);
   }
-  if (state.live === live) teardownPersistentQuery(state, 'consumer-exit', failure);
+  if (state.live === live) endLiveQuery(state, 'consumer-exit', failure);
 }
 
 function deliver(state: ClaudeState, live: LiveQuery, message: SDKMessage): void {
@@ -127,7 +123,7 @@ function routeBackgroundMessage(state: ClaudeState, message: SDKMessage): void {
 }
 
 /** Ends the agent's process, if there is one, and with it the background work. A turn that still waits for it fails. */
-export function teardownPersistentQuery(state: ClaudeState, reason: string, failure?: unknown): void {
+export function endLiveQuery(state: ClaudeState, reason: string, failure?: unknown): void {
   const { live } = state;
   if (!live) return;
   log.debug(`[bg-lifecycle] teardownPersistentQuery (${reason})`, state.host.sessionId);
@@ -166,7 +162,7 @@ export async function syncSettings(state: ClaudeState, settings: TurnSettings): 
       (await within(LIVE_UPDATE_TIMEOUT_MS, live.query.setMcpServers(createServers()))));
   if (refusal) {
     log.warn(`[chat] The live query did not take the model or the tools: ${refusal}`);
-    if (state.live === live) teardownPersistentQuery(state, 'settings-refused');
+    if (state.live === live) endLiveQuery(state, 'settings-refused');
     return;
   }
   live.model = model;
