@@ -48,8 +48,6 @@ function splitIntoSections(messages: readonly WindowMessage[]): Section[] {
   const visible = messages.filter(({ role, hidden, content }) => {
     return !hidden && role !== 'status' && (role !== 'assistant' || content.trim() !== '');
   });
-  // These follow the work that goes on.
-  const isWaiting = ({ role, isQueued, isPending }: WindowMessage) => role === 'user' && (isQueued || isPending);
   const ordered = [...visible.filter((message) => !isWaiting(message)), ...visible.filter(isWaiting)];
 
   const sections: Section[] = [];
@@ -81,6 +79,11 @@ function splitIntoSections(messages: readonly WindowMessage[]): Section[] {
   return sections;
 }
 
+/** A message of the user that the agent has yet to read: it follows the work that goes on. */
+function isWaiting({ role, isQueued, isPending }: WindowMessage): boolean {
+  return role === 'user' && Boolean(isQueued || isPending);
+}
+
 /** Work after an answer, such as that of a background task, is a turn of its own. */
 function hasAnswer({ messages }: Section): boolean {
   const last = messages.at(-1);
@@ -91,17 +94,13 @@ function isAnswer({ role, isIntermediate, parentToolUseId, content }: WindowMess
   return role === 'assistant' && !isIntermediate && !parentToolUseId && content.trim() !== '';
 }
 
-function isRunning({ toolStatus }: WindowMessage): boolean {
-  return toolStatus === 'executing';
-}
-
 function findLiveSection(sections: readonly Section[]): Section | undefined {
   const last = sections.findLast(({ type }) => type !== 'user');
   // Whatever follows an answer has a section of its own, also while the next message is on its way.
   if (last?.type !== 'assistant' || hasAnswer(last)) return undefined;
   const next = sections[sections.indexOf(last) + 1]?.messages[0];
   // A message that was sent into the turn does not end the call that runs.
-  const goesOn = !next || next.isQueued || next.isPending || last.messages.some(isRunning);
+  const goesOn = !next || isWaiting(next) || last.messages.some(({ toolStatus }) => toolStatus === 'executing');
   return goesOn ? last : undefined;
 }
 
