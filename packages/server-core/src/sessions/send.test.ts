@@ -62,7 +62,7 @@ test('a message that cannot be saved fails its call and leaves the session free'
   await expect(sendMessage(sessions.core, session.id, 'Hello', { onAck })).rejects.toThrow('Disk full');
   expect(onAck).not.toHaveBeenCalled();
   await ended();
-  expect([session.isProcessing, sessions.agents.length]).toEqual([false, 0]);
+  expect([session.isProcessing, session.messages, sessions.agents.length]).toEqual([false, [], 0]);
   await expect(sendMessage(sessions.core, 'nobody', 'Hello')).rejects.toThrow('Session nobody not found');
 });
 

@@ -66,7 +66,7 @@ export async function sendMessage(
 
   try {
     if (!known) {
-      await saveNewMessage(core, turn);
+      await saveNewMessage(core, turn, userMessage);
       extra.onAck?.(userMessage.id);
       announceUserMessage(core, session, userMessage, 'accepted', options?.optimisticMessageId);
       // A stop may have ended the turn during a slow save: windows would wait for its answer for ever.
@@ -98,10 +98,13 @@ export function claimAutoRetryPending(session: ManagedSession, message: string, 
   return 'send';
 }
 
-async function saveNewMessage(core: SessionCore, turn: Turn): Promise<void> {
+async function saveNewMessage(core: SessionCore, turn: Turn, userMessage: Message): Promise<void> {
+  const { session } = turn;
   try {
-    await saveMessages(core, turn.session);
+    await saveMessages(core, session);
   } catch (error) {
+    // Its writer still has it, and sends it again.
+    session.messages = session.messages.filter((message) => message !== userMessage);
     endTurn(core, turn, 'error');
     throw error;
   }

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { getHeaderMetadataSignature } from './header-metadata.ts';
 import { emptyTokenUsage, readSessionHeader, readSessionJsonl, writeSessionJsonl } from './jsonl.ts';
@@ -198,6 +198,21 @@ test('a failed write is reported once, to the next flush', async () => {
   await queue.flushAll();
   expect(texts()).toEqual(['c']);
   log.mockRestore();
+});
+
+test('a failed write is not reported any more once a later one has made up for it', async () => {
+  const { root, queue, snapshot, texts } = setUp(1);
+  const folder = getSessionPath(root, ID);
+  mkdirSync(dirname(folder), { recursive: true });
+  writeFileSync(folder, 'in the way');
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  queue.enqueue(snapshot(['a']));
+  await vi.waitFor(() => expect(log).toHaveBeenCalled());
+  log.mockRestore();
+  rmSync(folder);
+  queue.enqueue(snapshot(['a', 'b']));
+  await queue.flush(ID);
+  expect(texts()).toEqual(['a', 'b']);
 });
 
 test('a removed session stays removed until its folder is made anew', async () => {

@@ -244,6 +244,8 @@ async function writePending(slot: SessionSlot): Promise<void> {
     slot.written = { file: getSharedMetadata(header), memory: getSharedMetadata(local) };
     await replaceFile(file, formatSessionFile(header, session.messages, folder));
     if (slot.unsaved === session) slot.unsaved = undefined;
+    // The file has everything again that an earlier write could not save.
+    slot.error = undefined;
     debug(`[PersistenceQueue] Wrote session ${sessionId}`);
   } catch (error) {
     slot.signature = signature;
