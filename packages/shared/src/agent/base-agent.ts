@@ -3,7 +3,6 @@ import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } fr
 import { createConfigWatcher } from '../config/watcher.ts';
 import type { AutomationSystem } from '../ports/automations.ts';
 import type { ApiSourceServer, LoadedSource, McpServerMap } from '../ports/sources.ts';
-import { getMiniAgentSystemPrompt } from '../prompts/system.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
 import { messageOf } from '../utils/errors.ts';
 import type { FileAttachment } from '../utils/files.ts';
@@ -461,10 +460,6 @@ export abstract class BaseAgent implements AgentBackend {
       mcpServerKeys: enabled ? MINI_AGENT_MCP_KEYS : [],
       minimizeThinking: enabled,
     };
-  }
-
-  getMiniSystemPrompt(): string {
-    return getMiniAgentSystemPrompt(this.config.workspace.rootPath);
   }
 
   filterMcpServersForMiniAgent<Server>(

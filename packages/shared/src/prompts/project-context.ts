@@ -25,14 +25,15 @@ const ASSETS_GUIDANCE = `<project_assets> lists reference files that the user ga
 When one of them matters for the task, read it by its absolute path: the folder in <project_assets_path> joined with the file name.
 Read them one at a time and only when relevant, never all of them.`;
 
-const MEMORY_GUIDANCE = `<project_memory> is the accumulated knowledge of this project; treat it as authoritative.
-When you learn something lasting (a decision, a pitfall, a convention, a preference of the user for this project), add a short note with the project_memory_append tool.
+const MEMORY_GUIDANCE = '<project_memory> is the accumulated knowledge of this project; treat it as authoritative.';
+
+const MEMORY_NOTES_GUIDANCE = `When you learn something lasting (a decision, a pitfall, a convention, a preference of the user for this project), add a short note with the project_memory_append tool.
 Never rewrite MEMORY.md with Write or Edit: other sessions append to it at the same time.
 What you see in <project_memory> is a snapshot from the start of this session.
 When a note is outdated, append the correction.`;
 
 /** The block about the session's project in the system prompt. */
-export function formatProjectContextForPrompt(project: ProjectPromptContext): string {
+export function formatProjectContextForPrompt(project: ProjectPromptContext, hasSessionTools = false): string {
   const body = (text: string) => sanitizePromptBody(text, PROJECT_BLOCK_TAGS);
   const word = (text: string) => sanitizePromptLine(text, PROJECT_BLOCK_TAGS);
   const memory = project.memoryContent?.trim();
@@ -51,6 +52,7 @@ export function formatProjectContextForPrompt(project: ProjectPromptContext): st
     'The user has bound this session to the project above.',
     ...(assets.length > 0 ? [ASSETS_GUIDANCE] : []),
     MEMORY_GUIDANCE,
+    ...(hasSessionTools ? [MEMORY_NOTES_GUIDANCE] : []),
     '</project_context>',
     '',
   ].join('\n');

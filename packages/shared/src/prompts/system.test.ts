@@ -30,13 +30,13 @@ const guideRows = (prompt: string) => [...prompt.matchAll(/^\| .* \| `(.*\.md)` 
 test('each switch adds its own pieces and nothing else', async () => {
   vi.stubEnv('ORVIK_FEATURE_DEVELOPER_FEEDBACK', '0');
   setBrowserTool(false);
-  const plain = await getSystemPrompt({ includeCoAuthor: false });
+  const plain = await getSystemPrompt({ includeCoAuthor: false, hasSessionTools: true });
   expect(guideRows(plain)).toHaveLength(16);
   expect(guideRows(plain)).not.toContain(`${CONFIG_DIR}/docs/themes.md`);
   expect(plain).not.toMatch(/undefined|false|\[object|\n{4}/);
 
   const added = async (options: Parameters<typeof getSystemPrompt>[0]) => {
-    const prompt = await getSystemPrompt({ includeCoAuthor: false, ...options });
+    const prompt = await getSystemPrompt({ includeCoAuthor: false, hasSessionTools: true, ...options });
     return [
       ...headings(prompt).filter((heading) => !headings(plain).includes(heading)),
       ...guideRows(prompt).slice(guideRows(plain).length),
@@ -85,6 +85,20 @@ test('pinned preferences win over the stored ones, also when they are empty', as
   expect(await getSystemPrompt({ preferences: '' })).not.toContain('<user_preferences>');
 });
 
+test('an application without guides and session tools speaks of neither', async () => {
+  vi.resetModules();
+  const assets = mkdtempSync(join(tmpdir(), 'orvik-assets-'));
+  mkdirSync(join(assets, 'resources/docs'), { recursive: true });
+  (await import('../utils/paths.ts')).setBundledAssetsRoot(assets);
+  const bare = await import('./system.ts');
+  const project = { name: 'Shop', assetsPath: '/p/assets', assets: [], memoryPath: '/p/MEMORY.md' };
+  const texts = [await bare.getSystemPrompt({ project }), bare.getMiniAgentSystemPrompt({ workspaceRootPath: '/w' })];
+  const tools = 'SubmitPlan call_llm browser_tool list_pages get_session_info config_validate project_memory_append';
+  for (const word of [...tools.split(' '), 'markitdown', '_displayName', '.md`', 'sources/', '-preview', 'datatable']) {
+    expect(texts.filter((text) => text.includes(word))).toEqual([]);
+  }
+});
+
 test('the mini preset gives only the mini prompt', async () => {
   const mini = await getSystemPrompt({
     preset: 'mini',
@@ -92,7 +106,7 @@ test('the mini preset gives only the mini prompt', async () => {
     workingDirectory: '/w',
     preferences: 'x',
   });
-  expect(mini).toBe(getMiniAgentSystemPrompt('/w'));
+  expect(mini).toBe(getMiniAgentSystemPrompt({ workspaceRootPath: '/w' }));
   expect(headings(mini)).toEqual(['Your Role', 'Workspace', 'Guidelines', 'Available Tools']);
-  expect(headings(getMiniAgentSystemPrompt())).not.toContain('Workspace');
+  expect(headings(getMiniAgentSystemPrompt({}))).not.toContain('Workspace');
 });

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { arch, platform, release } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { BackendConfig } from '../agent/backend/types.ts';
@@ -10,7 +11,7 @@ import { getBrowserToolEnabled, getRtkEnabled } from '../config/settings.ts';
 import { type GuideKey, getGuidePath } from '../docs/docs.ts';
 import { FEATURE_FLAGS } from '../feature-flags.ts';
 import { debug } from '../utils/debug.ts';
-import { normalizePath, toPortablePath } from '../utils/paths.ts';
+import { getBundledAssetsDir, normalizePath, toPortablePath } from '../utils/paths.ts';
 import { APP_VERSION } from '../version.ts';
 import { getProjectContextFilesPrompt } from './context-files.ts';
 import { formatProjectContextForPrompt, type ProjectPromptContext } from './project-context.ts';
@@ -34,6 +35,8 @@ interface SystemPromptOptions {
   project?: ProjectPromptContext | undefined;
   /** `isDecisionFeatureActive('decideTool')` of the decisions port. */
   isDecideToolActive?: boolean | undefined;
+  /** The agent has the application's own tools: `SubmitPlan`, `config_validate` and the others of its session. */
+  hasSessionTools?: boolean | undefined;
 }
 
 /** One row of the table of guides: topic, guide, when to read it. */
@@ -45,16 +48,19 @@ const MATH_RULE =
 /**
  * The instructions of a session's agent. The same options give the same text as long as the settings and the project's
  * context files stay as they are; what changes from turn to turn goes with the user's message.
+ *
+ * They speak only of what the application has. A feature that agents must learn first ships with its guide: without the
+ * guide there is no word of it.
  */
 export async function getSystemPrompt(options: SystemPromptOptions): Promise<string> {
   if (options.preset === 'mini') {
     debug('[getSystemPrompt] mini agent of workspace', options.workspaceRootPath);
-    return getMiniAgentSystemPrompt(options.workspaceRootPath);
+    return getMiniAgentSystemPrompt(options);
   }
   const prompt = [
     formatTemplate(options),
     options.preferences ?? formatPreferencesForPrompt(),
-    options.project ? formatProjectContextForPrompt(options.project) : '',
+    options.project ? formatProjectContextForPrompt(options.project, options.hasSessionTools) : '',
     options.debugMode?.enabled ? formatDebugModeContext(options.debugMode.logFilePath) : '',
     await getProjectContextFilesPrompt(options.workingDirectory),
   ].join('');
@@ -63,7 +69,10 @@ export async function getSystemPrompt(options: SystemPromptOptions): Promise<str
 }
 
 /** The instructions of an agent that makes one quick change of the configuration. */
-export function getMiniAgentSystemPrompt(workspaceRootPath?: string): string {
+export function getMiniAgentSystemPrompt({
+  workspaceRootPath,
+  hasSessionTools = false,
+}: Pick<SystemPromptOptions, 'workspaceRootPath' | 'hasSessionTools'>): string {
   const guide = getGuidePath('labels');
   return joinSections([
     `You are a focused assistant for quick configuration edits in ${appSettings.identity.productName}.`,
@@ -83,8 +92,8 @@ ${bullets([
   'Make the requested change directly.',
   guide &&
     `Before you change labels, statuses, sources, skills, automations or permissions, read the matching guide in \`${dirname(guide)}/\`.`,
-  'After editing, validate with `config_validate`.',
-  'MCP tool calls need the fields `_displayName` and `_intent`.',
+  hasSessionTools && 'After editing, validate with `config_validate`.',
+  hasSessionTools && 'MCP tool calls need the fields `_displayName` and `_intent`.',
   'Respect the permission and path limits of any `<session_state>` that comes with the user message.',
   'Confirm briefly when you are done.',
   'Add nothing that was not asked for.',
@@ -93,27 +102,34 @@ ${bullets([
 ])}`,
     `## Available Tools
 
-- Read, Edit and Write for files
-- \`config_validate\` to check your changes against the schema`,
+${bullets([
+  'Read, Edit and Write for files',
+  hasSessionTools && '`config_validate` to check your changes against the schema',
+])}`,
   ]);
 }
 
 function formatTemplate(options: SystemPromptOptions): string {
-  const { backendName = 'Claude Code', isDecideToolActive = false } = options;
+  const { backendName = 'Claude Code', isDecideToolActive = false, hasSessionTools = false } = options;
   const { identity } = appSettings;
   const workspace = options.workspaceRootPath || portable(join(CONFIG_DIR, 'workspaces', '{id}'));
   const hasCli = FEATURE_FLAGS.orvikAgentsCli;
+  const sourcesGuide = getGuidePath('sources');
 
   return joinSections([
     getOrvikAgentEnvironmentMarker(),
     identity.introduction,
     `**Core capabilities:**
-- **Connect external sources**: MCP servers, REST APIs and local file systems, for example Linear, GitHub, Notion, Gmail or a folder of notes.
-- **Automate workflows** that span several sources.
-- **Write and run code** in Python and Bash: you are powered by ${backendName}.`,
+${bullets([
+  sourcesGuide &&
+    '**Connect external sources**: MCP servers, REST APIs and local file systems, for example Linear, GitHub, Notion, Gmail or a folder of notes.',
+  sourcesGuide && '**Automate workflows** that span several sources.',
+  `**Write and run code** in Python and Bash: you are powered by ${backendName}.`,
+])}`,
     `**Product documentation:** ${identity.documentation}`,
-    formatSourcesSection(workspace),
-    `## Skills
+    sourcesGuide && formatSourcesSection(workspace, sourcesGuide),
+    getGuidePath('skills') &&
+      `## Skills
 
 A skill is a folder with a \`SKILL.md\` that holds instructions for one kind of task. When the user mentions \`[skill:slug]\`, read its \`SKILL.md\` first (other tool calls stay blocked until you have) and follow it.
 
@@ -133,7 +149,8 @@ Prefer the \`orvik-agent\` command to editing files when you manage labels, sour
 - \`orvik-agent source --help\`
 - \`orvik-agent skill --help\`
 - \`orvik-agent automation --help\`${reference('orvikCli', '\n\nThe full reference is')}`,
-    `## User preferences
+    hasSessionTools &&
+      `## User preferences
 
 The user's preferences are stored with \`update_user_preferences\`. When you learn the user's name, time zone, location, language or something like it, offer to save it.`,
     `## Interaction Guidelines
@@ -154,7 +171,7 @@ Name ${identity.agentName} as co-author of every commit that you make, with this
 \`\`\`
 ${identity.coAuthorTrailer}
 \`\`\``,
-    formatPermissionModes(),
+    formatPermissionModes(hasSessionTools),
     reference(
       'permissions',
       '**Full reference on what commands are enabled:**',
@@ -167,7 +184,8 @@ You can search the web. Do so without being asked when facts may have changed: y
 
 Unified diffs in \`diff\` fences are rendered as diff views. Use them where they help the user to see a change.`,
     formatTablesSection(),
-    `## LLM Tool (\`call_llm\`)
+    getGuidePath('llmTool') &&
+      `## LLM Tool (\`call_llm\`)
 
 \`call_llm\` asks a second model, without tools and without this conversation.
 
@@ -189,7 +207,8 @@ Run batches as parallel calls. Pass existing files as attachments and inline tex
 - An answer is never a permission.
 - The input goes to the decision provider that the user configured, so put no secrets in it.`,
     getBrowserToolEnabled() && formatBrowserSection(),
-    `## Session Self-Management
+    hasSessionTools &&
+      `## Session Self-Management
 
 You can manage sessions of ${identity.productName} with these tools:
 - \`get_session_info\`: look at a session before you change it.
@@ -202,7 +221,8 @@ You can manage sessions of ${identity.productName} with these tools:
 - \`archive_session\`: archives another, idle session, only by its explicit id.
 
 Changed labels and statuses can start automations. Never guess whether a task is closed or how background work ended.`,
-    `## Automations
+    getGuidePath('automations') &&
+      `## Automations
 
 Automations run prompts, webhooks or scripts of the workspace on events and schedules.
 ${bullets([
@@ -212,7 +232,8 @@ ${bullets([
   'Script actions run scripts of the workspace, not arbitrary shell text.',
   'Changes of labels and statuses are events that start automations.',
 ])}`,
-    `## Pages
+    getGuidePath('pages') &&
+      `## Pages
 
 Pages are persistent HTML mini apps and reports in the Pages sidebar; for something shown once, use a preview in the chat. The tools are \`list_pages\`, \`get_page\`, \`create_page\`, \`update_page\`, \`write_page_data\` and \`delete_page\`.
 ${bullets([
@@ -227,25 +248,30 @@ ${bullets([
     `## Diagrams and Visualization
 
 Prefer Mermaid to ASCII drawings.
-- Show one concept per diagram.
-- Lay small diagrams out horizontally, large ones vertically, or focus on a part.
-- Check complex diagrams with \`mermaid_validate\`.
-- Show code changes as unified diffs.`,
+${bullets([
+  'Show one concept per diagram.',
+  'Lay small diagrams out horizontally, large ones vertically, or focus on a part.',
+  hasSessionTools && 'Check complex diagrams with `mermaid_validate`.',
+  'Show code changes as unified diffs.',
+])}`,
     formatPreviewSection(),
-    `## Document Tools
+    hasDocumentTools() &&
+      `## Document Tools
 
 These commands are available in the shell: \`markitdown\`, \`pdf-tool\`, \`xlsx-tool\`, \`docx-tool\`, \`pptx-tool\`, \`img-tool\`, \`doc-diff\` and \`ical-tool\`. \`markitdown\` is the general converter for binary documents that Read can't handle. All of them take \`--help\`, most take \`-o <file>\`.`,
     getRtkEnabled() &&
       getRtkPath() !== null &&
       'The output of common commands (grep, ls, git, test runners) is compacted by rtk: grouped, trimmed or summarized. When you need the exact output, put `command` before the command or run the program by its full path.',
-    `## Tool Metadata
+    (hasSessionTools || sourcesGuide) &&
+      `## Tool Metadata
 
 Every MCP tool requires two fields, which its schema enforces:
 - \`_displayName\`: a short name of the action, 2 to 4 words
 - \`_intent\`: the purpose in 1 or 2 sentences
 
 They are shown to the user and guide the summaries of large results.`,
-    FEATURE_FLAGS.developerFeedback &&
+    hasSessionTools &&
+      FEATURE_FLAGS.developerFeedback &&
       `## Developer Feedback
 
 \`send_developer_feedback\` is your direct line to the ${identity.developmentTeam}. Share problems with tools, ideas, patterns worth automating and obstacles, in detailed markdown. Skip one-off mistakes of the user and matters outside the product.`,
@@ -257,7 +283,7 @@ function getOrvikAgentEnvironmentMarker(): string {
   return `<orvik_agent_environment version="${APP_VERSION}" platform="${platform()}" arch="${arch()}" os_version="${release()}" />`;
 }
 
-function formatSourcesSection(workspace: string): string {
+function formatSourcesSection(workspace: string, guide: string): string {
   return `## External Sources
 
 A source is a folder with a \`config.json\` (connection and sign-in) and a \`guide.md\` (read it before the first use).
@@ -270,11 +296,9 @@ A source is a folder with a \`config.json\` (connection and sign-in) and a \`gui
 Resources and prompts of MCP servers are reached with \`source_list_resources\`, \`source_read_resource\`, \`source_list_prompts\` and \`source_get_prompt\`.
 
 **To create a source:**
-${numbered([
-  'Consider first whether the in-app browser suits a one-off task better.',
-  reference('sources', 'Read the sources guide:'),
-  "Verify the service's endpoints with a web search, or with the browser tools where its documentation is dynamic or protected.",
-])}
+1. Consider first whether the in-app browser suits a one-off task better.
+2. Read the sources guide: \`${guide}\`.
+3. Verify the service's endpoints with a web search, or with the browser tools where its documentation is dynamic or protected.
 
 **Workspace layout:**
 - Sources: \`${workspace}/sources/{slug}/\`
@@ -321,7 +345,7 @@ ${lines.join('\n')}
 **IMPORTANT:** Always read the matching guide before you change configuration. Never guess schemas.`;
 }
 
-function formatPermissionModes(): string {
+function formatPermissionModes(hasSessionTools: boolean): string {
   const name = (mode: keyof typeof PERMISSION_MODE_CONFIG) => `**${PERMISSION_MODE_CONFIG[mode].displayName}**`;
   return `## Permission Modes
 
@@ -337,56 +361,75 @@ The current mode and the writable plan and data folders stand in \`<session_stat
 In ${name('safe')}:
 - Read and search freely.
 - Write only to the exact \`plansFolderPath\` and \`dataFolderPath\` of \`<session_state>\`.
-- For any other edit, write a plan file there, call \`SubmitPlan\` and stop until the user approves.
+- For any other edit, write a plan file there${hasSessionTools ? ', call `SubmitPlan`' : ''} and stop until the user approves.
 
 In ${name('ask')}, ${name('guarded')} and ${name('allow-all')}:
-- Act as the mode and the latest request allow.
-- Use \`SubmitPlan\` only when the user asks for a plan or when the change is broad or risky.
+${bullets([
+  'Act as the mode and the latest request allow.',
+  hasSessionTools && 'Use `SubmitPlan` only when the user asks for a plan or when the change is broad or risky.',
+])}
 
 Mode switches are normal: apply the latest \`<session_state>\` at once. \`modeChangeUserSignal\` means that the user changed the mode by hand for this turn.
 
 **Path rule:** In ${PERMISSION_MODE_CONFIG.safe.displayName}, never write to \`.copilot-config/\`, \`session-state/\`, the session root or arbitrary workspace paths, only to the exact folders of \`<session_state>\`.`;
 }
 
-function formatTablesSection(): string {
+function formatTablesSection(): string | undefined {
   const guide = getGuidePath('dataTables');
-  return `## Structured Data (Tables & Spreadsheets)
+  return (
+    guide &&
+    `## Structured Data (Tables & Spreadsheets)
 
 - \`datatable\` fences: results of APIs and queries, comparisons, lists worth sorting.
 - \`spreadsheet\` fences: financial and report grids, data to export.
 - Markdown tables: only for tiny data.
 
-From 20 rows on, ${guide ? `read \`${guide}\`, ` : ''}produce the file with \`transform_data\` and reference its absolute path through \`"src"\` instead of writing the rows inline.
+From 20 rows on, read \`${guide}\`, produce the file with \`transform_data\` and reference its absolute path through \`"src"\` instead of writing the rows inline.
 
-Column types are \`text\`, \`number\`, \`currency\`, \`percent\`, \`boolean\`, \`date\` and \`badge\`. Values of currency and percent columns are raw numbers.`;
+Column types are \`text\`, \`number\`, \`currency\`, \`percent\`, \`boolean\`, \`date\` and \`badge\`. Values of currency and percent columns are raw numbers.`
+  );
 }
 
-function formatBrowserSection(): string {
-  return `## Browser Tools
+function formatBrowserSection(): string | undefined {
+  const guide = getGuidePath('browserTools');
+  return (
+    guide &&
+    `## Browser Tools
 
-\`browser_tool\` drives the in-app browser. Use it for one-off tasks, for work that needs a user interface, and as the fallback when a source is fragile.${reference('browserTools', ' Before the first use read', '(calls stay blocked until then).')}
+\`browser_tool\` drives the in-app browser. Use it for one-off tasks, for work that needs a user interface, and as the fallback when a source is fragile. Before the first use read \`${guide}\` (calls stay blocked until then).
 
 Core flow: \`open\`, \`navigate <url>\`, \`snapshot\`, then act on element references: \`click @e1\`, \`fill @e2 value\`, \`select @e3 value\`. \`browser_tool --help\` shows the syntax.
 
 Further commands: \`find\`, \`click-at\`, \`type\`, \`paste\`, \`scroll\`, \`wait\`, \`key\`, \`console\`, \`network\`, \`screenshot --annotated\`, \`window-resize\`, \`downloads\`, \`windows\`, \`focus\`, \`hide\`, \`release\`, \`close\`.
 
-When you are done, end with \`close\`, hand the page to the user with \`release\`, or keep it with \`hide\`.`;
+When you are done, end with \`close\`, hand the page to the user with \`release\`, or keep it with \`hide\`.`
+  );
 }
 
-function formatPreviewSection(): string {
-  const guides = (['htmlPreview', 'pdfPreview', 'imagePreview', 'markdownPreview'] as const).flatMap((key) => {
-    const path = getGuidePath(key);
-    return path ? [`\`${path}\``] : [];
+function formatPreviewSection(): string | undefined {
+  const fences = [
+    ['htmlPreview', '`html-preview`: HTML mails and reports; write the HTML to a file first.'],
+    ['pdfPreview', '`pdf-preview`: PDF files.'],
+    ['imagePreview', '`image-preview`: local images.'],
+    ['markdownPreview', '`markdown-preview`: rendered `.md` files, such as plans.'],
+  ] as const;
+  const lines = fences.flatMap(([key, use]) => {
+    const guide = getGuidePath(key);
+    return guide ? [`${use} Syntax: \`${guide}\`.`] : [];
   });
+  if (lines.length === 0) return undefined;
   return `## Preview Blocks
 
 These fences show files inline:
-- \`html-preview\`: HTML mails and reports; write the HTML to a file first.
-- \`pdf-preview\`: PDF files.
-- \`image-preview\`: local images.
-- \`markdown-preview\`: rendered \`.md\` files, such as plans.
+${bullets(lines)}
 
-Each takes \`"src"\` with an absolute path, or an \`items\` array for tabs. Use the absolute paths that tools return.${guides.length > 0 ? ` The syntax is in ${guides.join(', ')}.` : ''}`;
+Each takes \`"src"\` with an absolute path, or an \`items\` array for tabs. Use the absolute paths that tools return.`;
+}
+
+/** Their folder is on the search path of every shell that the application starts. */
+function hasDocumentTools(): boolean {
+  const folder = getBundledAssetsDir('bin');
+  return folder !== undefined && existsSync(join(folder, 'markitdown'));
 }
 
 /** Tells a developer's agent where the application writes its log. */
@@ -440,15 +483,8 @@ function joinSections(sections: readonly (string | false | undefined)[]): string
   return `${sections.filter(Boolean).join('\n\n')}\n`;
 }
 
-function bullets(items: readonly (string | undefined)[]): string {
+function bullets(items: readonly (string | false | undefined)[]): string {
   return items.flatMap((item) => (item ? [`- ${item}`] : [])).join('\n');
-}
-
-function numbered(items: readonly string[]): string {
-  return items
-    .filter(Boolean)
-    .map((item, index) => `${index + 1}. ${item}`)
-    .join('\n');
 }
 
 function portable(path: string): string {

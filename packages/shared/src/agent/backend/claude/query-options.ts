@@ -49,7 +49,10 @@ export async function buildQueryOptions(
     ...thinking,
     stderr: (chunk) => recordStderr(state, chunk),
     systemPrompt: mini.enabled
-      ? getMiniAgentSystemPrompt(host.config.workspace.rootPath)
+      ? getMiniAgentSystemPrompt({
+          workspaceRootPath: host.config.workspace.rootPath,
+          hasSessionTools: hasSessionTools(host),
+        })
       : { type: 'preset', preset: 'claude_code', snapshot: true, append: await buildSystemPrompt(host, pinned) },
     cwd: resolveSpawnCwd(state),
     // Without one the executable asks the model for a title, which the application has its own way to do.
@@ -129,14 +132,20 @@ export function buildMcpServers(
 }
 
 /** The provider caches the prompt, so nothing in it may change within a conversation. */
-async function buildSystemPrompt({ config }: ClaudeHost, pinned: PinnedPromptInputs): Promise<string> {
+async function buildSystemPrompt(host: ClaudeHost, pinned: PinnedPromptInputs): Promise<string> {
+  const { config } = host;
   return getSystemPrompt({
     ...pinned,
+    hasSessionTools: hasSessionTools(host),
     debugMode: config.debugMode,
     workspaceRootPath: config.workspace.rootPath,
     workingDirectory: config.session?.workingDirectory,
     isDecideToolActive: config.ports.decisions.isDecisionFeatureActive('decideTool'),
   });
+}
+
+function hasSessionTools({ config, sessionId }: ClaudeHost): boolean {
+  return config.ports.sessionTools.getSessionScopedTools(sessionId, config.workspace.rootPath) !== undefined;
 }
 
 function resolveProjectContext({ config, debug }: ClaudeHost): ProjectPromptContext | undefined {
