@@ -23,7 +23,12 @@ beforeAll(async () => {
       'workspace:remove': removeWorkspace,
     },
     server: {
-      script: { miniAnswers: ['First', 'Second'] },
+      script: {
+        miniAnswers: ['First', 'Second'],
+        turns: [
+          [{ type: 'text_complete', text: 'An **answer**', isIntermediate: false, turnId: 't' }, { type: 'complete' }],
+        ],
+      },
       bootstrap: {
         registerRpcHandlers(server, ...context) {
           registerCoreRpcHandlers(server, ...context);
@@ -70,15 +75,23 @@ async function chatAbout(text: string, title: string): Promise<void> {
   await button(title).waitFor();
 }
 
-test('a turn that ends while the user is elsewhere is announced, and so is the number of unread sessions', async () => {
+test('a turn that ends or asks while the user is elsewhere is announced, and so is the number of unread sessions', async () => {
   await chatAbout('One', 'First');
-  await expect.poll(() => calls.filter(([name]) => name === 'notify')).toHaveLength(1);
-  const [session] = window.server.server.sessionManager.getSessions();
-  expect(calls.find(([name]) => name === 'notify')?.slice(2)).toEqual([
-    'Answer',
-    window.server.workspace.id,
-    session?.id,
-  ]);
+  const { workspace, server } = window.server;
+  const [session] = server.sessionManager.getSessions();
+  const sessionId = session?.id ?? '';
+  const notified = () => calls.flatMap(([name, , ...rest]) => (name === 'notify' ? [rest] : []));
+  const answer = ['An answer', workspace.id, sessionId];
+  await expect.poll(notified).toEqual([answer]);
+  const question = { toolName: 'Bash', type: 'bash', command: 'curl', description: '' } as const;
+  // The first comes again to a window that loads the session.
+  for (const requestId of ['perm-1', 'perm-1', 'perm-2']) {
+    const request = { ...question, requestId, sessionId };
+    push('session:event', { to: 'all' }, { type: 'permission_request', sessionId, request });
+  }
+  const waiting = ['Waiting for you', workspace.id, sessionId];
+  await expect.poll(notified).toEqual([answer, waiting, waiting]);
+  push('session:event', { to: 'all' }, { type: 'interrupted', sessionId });
   push('badge:draw-windows', { to: 'all' }, { count: 100 });
   await expect.poll(() => calls).toContainEqual(['icon', expect.stringMatching(/^data:image\/png/)]);
 });
@@ -147,7 +160,8 @@ test('an update that was dismissed is offered again only when somebody asks', as
 
   push('update:available', { to: 'all' }, { ...update, latestVersion: '1.3.0' });
   const last = page.getByRole('listitem').filter({ hasText: 'Update v1.3.0 is ready' });
-  await last.getByRole('button', { name: 'Close' }).click();
+  // Not by the mouse: the message may be gone before it has come to rest on a busy machine.
+  await last.getByRole('button', { name: 'Close' }).press('Enter');
   await expect.poll(() => dismissed).toEqual(['1.1.0', '1.3.0']);
   expect(server.logs.filter((line) => line.startsWith('error'))).toEqual([]);
 });
