@@ -1,5 +1,5 @@
 import type { WorkspaceSettings } from '@orvik/shared/protocol/areas/workspaces';
-import { useEffect, useState } from 'react';
+import { useStoredWorkspaceSettings } from '../app/session/workspaces.ts';
 import { bridge } from '../ui/bridge.ts';
 import { reportFailedSave } from './use-setting.ts';
 
@@ -14,27 +14,7 @@ export type SaveWorkspaceSetting = <Key extends keyof WorkspaceSettings>(
 export function useWorkspaceSettings(
   workspaceId: string | undefined,
 ): [WorkspaceSettings | null, SaveWorkspaceSetting] {
-  const [settings, setSettings] = useState<WorkspaceSettings | null>(null);
-  useEffect(() => {
-    if (!workspaceId) return;
-    let isCurrent = true;
-    const load = async () => {
-      try {
-        const loaded = await bridge().getWorkspaceSettings(workspaceId);
-        if (isCurrent) setSettings(loaded);
-      } catch (error) {
-        console.error('[Settings] Failed to load the settings of a workspace:', error);
-      }
-    };
-    void load();
-    // Its server may have been out of reach.
-    const stop = bridge().onReconnected((isStale) => isStale && void load());
-    return () => {
-      isCurrent = false;
-      stop();
-    };
-  }, [workspaceId]);
-
+  const [settings, , setSettings] = useStoredWorkspaceSettings(workspaceId);
   const save: SaveWorkspaceSetting = async (key, value, name) => {
     if (!workspaceId || !settings) return;
     setSettings((now) => now && { ...now, [key]: value ?? undefined });

@@ -1,7 +1,7 @@
 import type { LoadedProject } from '@orvik/shared/projects/types';
 import { useMemo } from 'react';
 import { bridge } from '../../ui/bridge.ts';
-import { useServerValue } from '../root/use-server-value.ts';
+import { useServerValue } from '../../ui/use-server-value.ts';
 
 const NO_PROJECTS: readonly LoadedProject[] = [];
 

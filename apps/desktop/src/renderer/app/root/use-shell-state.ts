@@ -1,5 +1,4 @@
 import type { LlmConnectionWithStatus } from '@orvik/shared/config/llm-connections';
-import type { Workspace } from '@orvik/shared/config/stored-config';
 import type { LabelNode } from '@orvik/shared/labels/types';
 import type { SessionStatusDef } from '@orvik/shared/statuses/types';
 import type { SessionView } from '@orvik/shared/views/storage';
@@ -8,22 +7,21 @@ import { useMemo } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { t } from '../../ui/i18n.ts';
 import { useIsNarrow } from '../../ui/media.ts';
+import { useServerValue } from '../../ui/use-server-value.ts';
 import { sessionOptionsAtom } from '../session/atoms.ts';
 import { runSessionCommand } from '../session/run-command.ts';
 import type { AppShellState } from '../session/shell-context.ts';
+import { useWorkspaces } from '../session/workspaces.ts';
 import { changeLabels, changeSessionOptions, createSession, sendMessage } from './session-actions.ts';
-import { useServerValue } from './use-server-value.ts';
 import type { WindowState } from './window-state.ts';
 
 type Openers = Pick<AppShellState, 'onSelectWorkspace' | 'onOpenFile' | 'onOpenUrl'>;
 
-const NO_WORKSPACES: readonly Workspace[] = [];
 const NO_CONNECTIONS: readonly LlmConnectionWithStatus[] = [];
 const NO_STATUSES: readonly SessionStatusDef[] = [];
 const NO_LABELS: readonly LabelNode[] = [];
 const NO_VIEWS: readonly SessionView[] = [];
 
-const loadWorkspaces = () => bridge().getWorkspaces();
 const loadConnections = () => bridge().listLlmConnectionsWithStatus();
 const followConnections = (reload: () => void) => bridge().onLlmConnectionsChanged(reload);
 const followStatuses = (reload: () => void) => bridge().onStatusesChanged(reload);
@@ -31,7 +29,7 @@ const followLabels = (reload: () => void) => bridge().onLabelsChanged(reload);
 
 /** Everything that the shell of a window offers to what lies in it. */
 export function useShellState({ store, workspaceId }: WindowState, openers: Openers): AppShellState {
-  const [workspaces, onRefreshWorkspaces] = useServerValue(NO_WORKSPACES, loadWorkspaces);
+  const [workspaces, onRefreshWorkspaces] = useWorkspaces();
   const [llmConnections] = useServerValue(NO_CONNECTIONS, loadConnections, followConnections);
   const loaders = useMemo(
     () => ({

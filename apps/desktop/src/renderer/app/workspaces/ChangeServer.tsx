@@ -1,4 +1,3 @@
-import type { Workspace } from '@orvik/shared/config/stored-config';
 import type { RemoteConnectionTest } from '@orvik/shared/protocol/areas/desktop';
 import { useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
@@ -6,17 +5,14 @@ import { useT } from '../../ui/i18n.ts';
 import { Button } from '../../ui/kit/Button.tsx';
 import { Dialog } from '../../ui/kit/Dialog.tsx';
 import { toast } from '../../ui/toast/toast.ts';
-import { useServerValue } from '../root/use-server-value.ts';
+import { useWorkspaces } from '../session/workspaces.ts';
 import { type ServerAddress, ServerStep } from './steps.tsx';
 import { waitForWorkspaceConnection } from './wait-for-connection.ts';
-
-const NO_WORKSPACES: readonly Workspace[] = [];
-const loadWorkspaces = () => bridge().getWorkspaces();
 
 /** For a workspace whose server has moved or has another token by now; nothing for one on this machine. */
 export function ChangeServer({ workspaceId }: { workspaceId: string | null }) {
   const t = useT();
-  const [workspaces] = useServerValue(NO_WORKSPACES, loadWorkspaces);
+  const [workspaces] = useWorkspaces();
   const [isOpen, setOpen] = useState(false);
   const workspace = workspaces.find(({ id }) => id === workspaceId);
   const server = workspace?.remoteServer;

@@ -1,30 +1,10 @@
 import { isSessionConnectionUnavailable, type LlmConnectionWithStatus } from '@orvik/shared/config/llm-connections';
 import { DEFAULT_THINKING_LEVEL } from '@orvik/shared/config/thinking-levels';
 import type { WorkspaceSettings } from '@orvik/shared/protocol/areas/workspaces';
-import { useEffect, useState } from 'react';
 import { bridge } from '../../ui/bridge.ts';
 import { toast } from '../../ui/toast/toast.ts';
 import { getCurrentModel, type ModelChoice } from './model-choice.ts';
 import type { SessionFields } from './use-session-fields.ts';
-
-/** What new sessions of the workspace start with; undefined until it is known. */
-export function useWorkspaceDefaults(workspaceId: string): WorkspaceSettings | undefined {
-  const [settings, setSettings] = useState<WorkspaceSettings>();
-  useEffect(() => {
-    if (!workspaceId) return;
-    let isCurrent = true;
-    bridge()
-      .getWorkspaceSettings(workspaceId)
-      .then(
-        (found) => isCurrent && setSettings(found ?? undefined),
-        (error) => console.error('[Composer] Failed to read the workspace settings:', error),
-      );
-    return () => {
-      isCurrent = false;
-    };
-  }, [workspaceId]);
-  return settings;
-}
 
 export interface SessionModel {
   current: ModelChoice | undefined;
@@ -39,7 +19,7 @@ export interface SessionModel {
 export function useSessionModel(
   session: SessionFields,
   all: readonly LlmConnectionWithStatus[],
-  defaults: WorkspaceSettings | undefined,
+  defaults: WorkspaceSettings | null,
 ): SessionModel {
   const { id, workspaceId, llmConnection, connectionLocked, isNew } = session;
   const current = getCurrentModel(session, all, defaults ?? {});

@@ -1,12 +1,12 @@
 import type { PresetTheme } from '@orvik/shared/config/theme';
 import { Monitor, Moon, Sun } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
-import { useServerValue } from '../../app/root/use-server-value.ts';
 import { useAppShell } from '../../app/session/shell-context.ts';
 import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { useInterfaceChoice } from '../../ui/theme/interface-choice.ts';
 import { useTheme } from '../../ui/theme/ThemeProvider.tsx';
+import { useServerValue } from '../../ui/use-server-value.ts';
 import { changeLanguage, LANGUAGE_OPTIONS, useLanguage } from '../language.ts';
 import { SettingsRow, SettingsToggleRow } from '../primitives/SettingsRow.tsx';
 import { SettingsCard, SettingsSection } from '../primitives/SettingsSection.tsx';

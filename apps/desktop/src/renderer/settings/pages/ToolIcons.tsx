@@ -1,9 +1,9 @@
-import { useServerValue } from '../../app/root/use-server-value.ts';
 import { EditPopover } from '../../chat/composer/EditPopover.tsx';
 import { getEditConfig } from '../../chat/composer/edit-configs.ts';
 import { bridge } from '../../ui/bridge.ts';
 import { useT } from '../../ui/i18n.ts';
 import { Button } from '../../ui/kit/Button.tsx';
+import { useServerValue } from '../../ui/use-server-value.ts';
 import { SettingsCard, SettingsSection } from '../primitives/SettingsSection.tsx';
 
 type Mapping = Awaited<ReturnType<ReturnType<typeof bridge>['getToolIconMappings']>>[number];

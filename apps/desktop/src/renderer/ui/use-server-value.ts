@@ -1,15 +1,16 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
-import { bridge } from '../../ui/bridge.ts';
+import { type Dispatch, type SetStateAction, useCallback, useEffect, useRef, useState } from 'react';
+import { bridge } from './bridge.ts';
 
 /**
- * What the server keeps under one name, such as the list of labels, and a function that asks for it anew. Follows the
- * changes that it announces. `load` and `listen` must stay the same functions.
+ * What the server keeps under one name, such as the list of labels, and functions that ask for it anew and that show a
+ * change before the server has it. Follows the changes that it announces. `load` and `listen` must stay the same
+ * functions.
  */
 export function useServerValue<Value>(
   initial: Value,
   load: () => Promise<Value>,
   listen?: (reload: () => void) => () => void,
-): [Value, () => Promise<void>] {
+): [Value, reload: () => Promise<void>, show: Dispatch<SetStateAction<Value>>] {
   const [value, setValue] = useState(initial);
   const requests = useRef(0);
   const reload = useCallback(async () => {
@@ -31,5 +32,5 @@ export function useServerValue<Value>(
       for (const stop of listeners) stop?.();
     };
   }, [reload, listen]);
-  return [value, reload];
+  return [value, reload, setValue];
 }
