@@ -26,6 +26,3 @@ export const CLAUDE_TURN_ANCHORS_FILE = 'claude-turn-anchors.json';
 export const OMNI_TURN_ANCHORS_FILE = 'omni-turn-anchors.json';
 /** Of both files. */
 export const TURN_ANCHORS_VERSION = 1;
-
-/** The result of tool calls that had none when their turn was stopped. */
-export const INTERRUPTED = 'Interrupted';

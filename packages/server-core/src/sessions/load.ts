@@ -21,13 +21,12 @@ import { SESSION_PERSISTENT_FIELDS, type SessionMetadata, type StoredSession } f
 import { type FileAttachment, readFileAttachment } from '@orvik/shared/utils/files';
 import { setLargeResultFilter } from '@orvik/shared/utils/large-response';
 import { loadWorkspaceConfig } from '@orvik/shared/workspaces/storage';
-import { INTERRUPTED } from './constants.ts';
 import type { SessionCore } from './core.ts';
 import { registerSession } from './create.ts';
 import { createLiveSessionEditor } from './live-edits.ts';
 import { createManagedSession, isAttendedSession, type ManagedSession, type QueuedMessage } from './managed-session.ts';
 import { canonicalLabels } from './metadata.ts';
-import { closeOpenCalls } from './tool-events.ts';
+import { closeOpenCalls } from './open-work.ts';
 import { processNextQueuedMessage } from './turn-end.ts';
 import { setupConfigWatcher } from './workspace-watch.ts';
 
@@ -133,7 +132,7 @@ function readTranscript(core: SessionCore, session: ManagedSession): StoredSessi
   session.messages = stored?.messages.map(storedToMessage) ?? [];
   session.messagesLoaded = true;
   // The server that ran them was ended by force.
-  closeOpenCalls(session, INTERRUPTED);
+  closeOpenCalls(session, 'interrupted');
   recoverQueuedMessages(core, session);
   return stored;
 }

@@ -7,9 +7,9 @@ import type { PendingPlanExecution } from '@orvik/shared/sessions/types';
 import { PLAN_APPROVAL_MESSAGE } from './constants.ts';
 import type { SessionCore } from './core.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { announceClosedCall } from './open-work.ts';
 import { setSessionPermissionMode } from './permissions.ts';
 import { sendAcknowledged } from './send-acknowledged.ts';
-import { announceClosedCall } from './tool-events.ts';
 import { handOffTurn } from './turn-end.ts';
 
 const SUBMITTED = 'Plan submitted for review';

@@ -7,8 +7,8 @@ import { getPendingPlanExecution } from '@orvik/shared/sessions/storage';
 import { createTestSessions, type TestSessions } from '@orvik/testkit/scripted-agent';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ManagedSession } from './managed-session.ts';
+import { closeOpenCalls } from './open-work.ts';
 import { processEvent } from './process-event.ts';
-import { closeOpenCalls } from './tool-events.ts';
 
 let sessions: TestSessions;
 let session: ManagedSession;
@@ -220,7 +220,7 @@ describe('tool calls', () => {
       start({ ...browser, toolUseId: 'stopped', input: { command } }),
       start({ ...browser, toolUseId: 'list', input: { command: list } }),
     );
-    closeOpenCalls(session);
+    closeOpenCalls(session, 'complete');
     expect(session.messages.map(({ toolInput }) => toolInput?.command)).toEqual([
       hidden.command,
       'fill @e1 [password: 3 characters]; fill @e2 [password: 11 characters]; click @e3',

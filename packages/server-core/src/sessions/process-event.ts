@@ -8,11 +8,12 @@ import { OMNI_SDK_MESSAGE_ID_CACHE_LIMIT } from './constants.ts';
 import type { SessionCore } from './core.ts';
 import { discardDelta, flushDelta, queueDelta } from './delta-batcher.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { settleOpenWork } from './open-work.ts';
 import { notifySessionActivity } from './session-listeners.ts';
 import { addTurnUsage, updateContextUsage, updateInputTokens } from './token-usage.ts';
 import { processToolResult, processToolStart } from './tool-events.ts';
 import { saveClaudeTurnAnchor, saveOmniTurnAnchor } from './turn-anchors.ts';
-import { attemptAuthRetry, recoverUndeliveredSteer, settleOpenWork } from './turn-end.ts';
+import { attemptAuthRetry, recoverUndeliveredSteer } from './turn-end.ts';
 import { isClaudeMessageUuid } from './turn-rules.ts';
 
 /**

@@ -10,11 +10,12 @@ import { getOrCreateAgent } from './agent-creation.ts';
 import { appendMessage, showNotice } from './append-message.ts';
 import type { SessionCore, TurnEndReason } from './core.ts';
 import { findLastAnswer, type ManagedSession, type SentMessage } from './managed-session.ts';
+import { settleOpenWork } from './open-work.ts';
 import { processEvent } from './process-event.ts';
 import { resolveSessionRuntime } from './runtime-config.ts';
 import type { SendMessageExtra } from './send.ts';
 import { startPreTurnDecisions, type TurnDecisions } from './turn-decisions.ts';
-import { keepStreamedText, onProcessingStopped } from './turn-end.ts';
+import { onProcessingStopped } from './turn-end.ts';
 import { applySourceServers, enableSkillSources, refreshCredentials } from './turn-sources.ts';
 
 const INTERRUPTION_REMINDER =
@@ -92,7 +93,7 @@ export function reportFailure(core: SessionCore, turn: Turn, error: unknown): vo
   if (!core.isCurrent(session, generation) || !session.isProcessing) return;
   core.log.error(`Turn of session ${session.id} failed:`, error);
   core.captureException(error, { errorSource: 'chat', sessionId: session.id });
-  keepStreamedText(core, session);
+  settleOpenWork(core, session, 'error');
   const text = error instanceof Error ? error.message : 'Unknown error';
   const { timestamp } = appendMessage(core, session, { role: 'error', content: text });
   core.sendEvent({ type: 'error', sessionId: session.id, error: text, timestamp }, session.workspace.id);

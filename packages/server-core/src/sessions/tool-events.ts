@@ -1,8 +1,7 @@
 import type { ToolResultEvent, ToolStartEvent } from '@orvik/shared/agent/backend/events';
-import { redactBrowserPasswordFills, redactBrowserToolInput } from '@orvik/shared/agent/browser-password-redaction';
-import { isCanonicalBrowserToolName } from '@orvik/shared/agent/browser-tool-names';
+import { redactBrowserPasswordFills } from '@orvik/shared/agent/browser-password-redaction';
 import { MODEL_REGISTRY } from '@orvik/shared/config/models';
-import type { Message, ToolDisplayMeta } from '@orvik/shared/protocol/messages';
+import type { ToolDisplayMeta } from '@orvik/shared/protocol/messages';
 import { formatPathsToRelative, formatToolInputPaths } from '@orvik/shared/utils/files';
 import { cutText } from '@orvik/shared/utils/text';
 import { isParentTaskTool } from '@orvik/shared/utils/toolNames';
@@ -11,6 +10,7 @@ import { appendMessage } from './append-message.ts';
 import { getBrowserPaneManagerForSession } from './browser-control.ts';
 import type { SessionCore } from './core.ts';
 import type { ManagedSession } from './managed-session.ts';
+import { announceClosedCall } from './open-work.ts';
 import { resolveToolDisplayMeta } from './tool-display.ts';
 import { noteSuggestionUse } from './turn-decisions.ts';
 
@@ -128,39 +128,6 @@ export async function processToolResult(
   }
   if (isParentTaskTool(toolName) || toolName === 'TaskOutput') closeChildren(core, session, toolUseId);
   core.persistSession(session);
-}
-
-/**
- * For the end of a turn, before the session is saved: gives calls without a result the outcome that windows show, and
- * returns them. A result that comes later takes its place.
- */
-export function closeOpenCalls(session: ManagedSession, failure?: string): Message[] {
-  const open = session.messages.filter(({ toolStatus }) => toolStatus === 'executing');
-  for (const message of open) {
-    maskBrowserInput(message);
-    message.toolStatus = failure ? 'error' : 'completed';
-    message.toolResult ??= failure ?? '';
-    if (failure) message.isError = true;
-  }
-  return open;
-}
-
-/** A call that got its outcome without a result of its own. */
-export function announceClosedCall(core: SessionCore, session: ManagedSession, call: Message): void {
-  const { toolUseId, toolName = 'unknown', toolResult: result = '', turnId, parentToolUseId, isError } = call;
-  if (!toolUseId) return;
-  const toolInput = isCanonicalBrowserToolName(toolName) ? call.toolInput : undefined;
-  const fields = { toolUseId, toolName, result, turnId, parentToolUseId, isError, toolInput };
-  core.sendEvent({ type: 'tool_result', sessionId: session.id, ...fields }, session.workspace.id);
-}
-
-/** No result told which field was one for passwords. */
-function maskBrowserInput(message: Message): void {
-  const { toolInput, toolName } = message;
-  if (!toolInput || !isCanonicalBrowserToolName(toolName ?? '')) return;
-  // Every word may be the reference of a field.
-  const refs = String(toolInput.command).split(/[\s,;"']+/);
-  message.toolInput = redactBrowserToolInput(toolInput, { refs, typedText: true });
 }
 
 function toDisplayInput(session: ManagedSession, { toolName, input }: ToolStartEvent): ToolInput {

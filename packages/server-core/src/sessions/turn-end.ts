@@ -3,34 +3,25 @@ import type { AbortReason, PendingSteer } from '@orvik/shared/agent/backend/type
 import { createAgentError } from '@orvik/shared/agent/errors';
 import type { Message } from '@orvik/shared/protocol/messages';
 import { messageOf } from '@orvik/shared/utils/errors';
-import { appendAnswer, appendMessage, showNotice } from './append-message.ts';
+import { appendMessage, showNotice } from './append-message.ts';
 import { applyTurnOutcome } from './auto-metadata.ts';
 import { countRunningBackgroundWork, markOrphanedBackgroundTasks } from './background-tasks.ts';
 import { getBrowserPaneManagerForSession } from './browser-control.ts';
-import { INTERRUPTED } from './constants.ts';
 import type { SessionCore, TurnEndReason } from './core.ts';
-import { flushDelta } from './delta-batcher.ts';
 import { findLastAnswer, type ManagedSession, type SentMessage } from './managed-session.ts';
 import { setSessionStatus } from './metadata.ts';
+import { keepStreamedText, settleOpenWork } from './open-work.ts';
 import { settleReadState } from './read-state.ts';
 import { disposeManagedAgentRuntime } from './runtime-config.ts';
 import { type SendMessageExtra, sendMessage } from './send.ts';
 import { announceUserMessage } from './send-busy.ts';
 import { emitSessionComplete } from './session-listeners.ts';
 import { refreshTitleIfDrifted } from './titles.ts';
-import { announceClosedCall, closeOpenCalls } from './tool-events.ts';
 import { finishSuggestionTrace } from './turn-decisions.ts';
 import { applyExternalSessionMetadata } from './workspace-watch.ts';
 
 /** How long a stopped turn may take to end by itself. */
 const STOP_TIMEOUT_MS = 5000;
-
-/** What is shown as the result of calls that had none when their turn failed. */
-const FAILURES: Partial<Record<TurnEndReason, string>> = {
-  interrupted: INTERRUPTED,
-  timeout: INTERRUPTED,
-  error: 'Error occurred',
-};
 
 /** How often an ended turn looks whether its repetition with a new source's tools has begun. */
 const ACTIVATION_POLL_MS = 50;
@@ -250,30 +241,11 @@ function closeTurn(core: SessionCore, session: ManagedSession, reason: TurnEndRe
   settleOpenWork(core, session, reason);
 }
 
-/** Nothing stays open behind an error within a turn, or in the next turn, which may begin at once. */
-export function settleOpenWork(core: SessionCore, session: ManagedSession, reason: TurnEndReason): void {
-  keepStreamedText(core, session);
-  for (const call of closeOpenCalls(session, FAILURES[reason])) announceClosedCall(core, session, call);
-}
-
 /** Keeps what a turn has brought that ends together with the server. */
 export function saveCutTurn(core: SessionCore, session: ManagedSession): void {
   settleOpenWork(core, session, 'interrupted');
   appendMessage(core, session, { role: 'info', content: 'Response interrupted' });
   core.persistSession(session);
-}
-
-/** An answer that was cut short stays as it stands on the screen. */
-export function keepStreamedText(core: SessionCore, session: ManagedSession): void {
-  const { id: sessionId, workspace, streaming } = session;
-  flushDelta(core, sessionId, workspace.id);
-  if (streaming?.text.trim() && core.isLive(session)) {
-    const { text, turnId } = streaming;
-    const fields = { isIntermediate: true, turnId };
-    const { id: messageId, timestamp } = appendAnswer(core, session, { role: 'assistant', content: text, ...fields });
-    core.sendEvent({ type: 'text_complete', sessionId, text, ...fields, timestamp, messageId }, workspace.id);
-  }
-  session.streaming = undefined;
 }
 
 /** The final answer that the turn has brought, if any. */
