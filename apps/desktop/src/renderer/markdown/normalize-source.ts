@@ -6,14 +6,14 @@ export function normalizeSource(markdown: string): string {
   const source = markdown.replaceAll('\r\n', '\n');
   if (!MAY_CHANGE.test(source)) return source;
   const prose = hideCode(source);
-  const edits = RULES.flatMap(({ pattern, open, close }) =>
+  const edits = RULES.flatMap(({ pattern, isMisread, open, close }) =>
     [...prose.matchAll(pattern)].flatMap(({ index, 0: match, groups = {} }) => {
-      const { indent = '', mark, end = mark } = groups;
-      if (!mark || !end) return [];
-      const start = index + indent.length;
+      if (isMisread && !isMisread(groups)) return [];
+      const { before = '', mark = '', end = mark } = groups;
+      const start = index + before.length;
       return [
-        { start, length: mark.length, text: open(indent) },
-        { start: index + match.trimEnd().length - end.length, length: end.length, text: close(indent) },
+        { start, length: mark.length, text: open(before) },
+        { start: index + match.trimEnd().length - end.length, length: end.length, text: close(before) },
       ];
     }),
   ).sort((a, b) => a.start - b.start);
@@ -32,10 +32,12 @@ export function normalizeSource(markdown: string): string {
 const MAY_CHANGE = /\$|\\[([]|\*\*|\]\([^)\n]* /;
 
 interface MarkRule {
-  /** With the group `mark`, and `end` where the closing mark is another one. What it finds without a mark stays. */
+  /** With the group `mark`, `end` where the closing mark is another one, and `before` for what the match has before it. */
   pattern: RegExp;
-  open: (indent: string) => string;
-  close: (indent: string) => string;
+  /** Given the groups. What Markdown reads as it is meant stays, but no other pair begins in it. */
+  isMisread?: (groups: Partial<Record<string, string>>) => boolean;
+  open: (before: string) => string;
+  close: (before: string) => string;
 }
 
 const inlineMath = { open: () => '$$', close: () => '$$' };
@@ -46,18 +48,19 @@ const displayMath = {
 
 const RULES: readonly MarkRule[] = [
   // A formula with lines of its own is meant to stand alone.
-  { pattern: /^(?<indent>[\t ]*)(?<mark>\$\$)(?!\$)[^$\n]+\$\$[\t ]*$/gm, ...displayMath },
-  { pattern: /^(?<indent>[\t ]*)(?<mark>\\\[)(?:(?!\n[\t ]*\n)[\s\S]){1,2000}?(?<end>\\\])[\t ]*$/gm, ...displayMath },
+  { pattern: /^(?<before>[\t ]*)(?<mark>\$\$)(?!\$)[^$\n]+\$\$[\t ]*$/gm, ...displayMath },
+  { pattern: /^(?<before>[\t ]*)(?<mark>\\\[)(?:(?!\n[\t ]*\n)[\s\S]){1,2000}?(?<end>\\\])[\t ]*$/gm, ...displayMath },
   { pattern: /(?<!\\)(?<mark>\\\[)(?:(?!\n[\t ]*\n)[\s\S]){1,2000}?(?<end>\\\])/g, ...inlineMath },
   { pattern: /(?<!\\)(?<mark>\\\()(?:(?!\n[\t ]*\n)[\s\S]){1,2000}?(?<end>\\\))/g, ...inlineMath },
   // Single dollars are mostly prices: a formula touches both of its marks, and no letter or figure stands outside.
   { pattern: /(?<![\\$\w])(?<mark>\$)(?![\s$])(?:[^$\\\n]|\\.){0,1000}(?<=[^\s\\])\$(?![\w$])/g, ...inlineMath },
   // Between letters, marks next to punctuation open or close nothing, or next to an address, which gets brackets as a
-  // link. Chinese has no blanks there, and the reader would see the asterisks. Other pairs are found too, or the end of
-  // one and the beginning of the next would look like a pair.
+  // link. Chinese has no blanks there, and the reader would see the asterisks.
   {
     pattern:
-      /(?<![*\\])(?:(?<mark>\*\*)(?=[^\s*])(?:(?<=[\p{L}\p{N}]\*\*)(?:\p{P}|https?:)[^*\n]{0,500}?[^\s*]|[^*\n]{0,500}?(?:\p{P}|https?:[^\s*]{1,500})(?=\*\*[\p{L}\p{N}]))|\*\*(?=[^\s*])(?:[^*\n]|\*(?!\*)){0,500}?[^\s*])\*\*(?!\*)/gu,
+      /(?<before>[\p{L}\p{N}]?)(?<![*\\])(?<mark>\*\*)(?=[^\s*])(?<text>(?:[^*\n]|\*(?!\*)){0,500}?[^\s*])\*\*(?!\*)(?=(?<after>[\p{L}\p{N}]?))/gu,
+    isMisread: ({ before, text = '', after }) =>
+      Boolean((before && /^(?:\p{P}|https?:)/u.test(text)) || (after && /(?:\p{P}|https?:\S+)$/u.test(text))),
     open: () => '<strong>',
     close: () => '</strong>',
   },
