@@ -15,6 +15,7 @@ test.each<[string, SdkErrorContext, string, string]>([
   ['unknown', {}, 'Unknown Error', 'This may be a temporary issue'],
   ['unknown', { actualError: { errorType: 'overloaded_error' } }, 'AI Provider Issue', 'Type: overloaded_error'],
   ['unknown', logged('ECONNREFUSED'), 'Connection Error', 'Error: ECONNREFUSED'],
+  ['model_not_found', logged('No model x'), 'Invalid Model', 'Error: No model x'],
   ['something_new', logged('overloaded'), 'Unknown Error', 'Error: overloaded'],
   [
     'invalid_request',

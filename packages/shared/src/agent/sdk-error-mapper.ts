@@ -1,6 +1,6 @@
 import { getProviderMetadata } from '../config/omni-catalogue.ts';
 import type { LastApiError } from '../ports/interceptor.ts';
-import type { AgentError, ErrorAction } from './errors.ts';
+import { type AgentError, createAgentError, type ErrorAction } from './errors.ts';
 
 /** What is known of a failed model request besides the agent SDK's error code. */
 export interface SdkErrorContext {
@@ -100,6 +100,8 @@ function mapCode(code: string, context: SdkErrorContext): MappedError {
     case 'server_error':
     case 'overloaded':
       return classifyFailure(context) === 'network' ? networkError(apiDetails) : providerError(apiDetails);
+    case 'model_not_found':
+      return { ...createAgentError('invalid_model'), details: apiDetails };
     case 'max_output_tokens':
       return {
         code: 'invalid_request',

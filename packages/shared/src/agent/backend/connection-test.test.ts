@@ -13,10 +13,10 @@ afterEach(async () => {
   await endpoint.close();
 });
 
-const run = (timeoutMs?: number) =>
+const run = (timeoutMs?: number, path = '') =>
   testClaudeConnection({
     model: 'claude-haiku-5-5',
-    envVars: { ANTHROPIC_API_KEY: 'sk-ant-this', ANTHROPIC_BASE_URL: endpoint.url },
+    envVars: { ANTHROPIC_API_KEY: 'sk-ant-this', ANTHROPIC_BASE_URL: endpoint.url + path },
     timeoutMs,
   });
 
@@ -47,11 +47,19 @@ test.each<[ModelStep, setup: string, stored: string]>([
     'Access denied. Check your API key permissions.',
   ],
 ])('a refusal %j is explained', async (step, setup, stored) => {
-  endpoint.script(step, step, step);
+  // The agent asks once more, without a stream.
+  endpoint.script(step, step);
   const result = await run();
   const error = result.success ? '' : result.error;
   expect(parseTestConnectionError(error)).toBe(setup);
   expect(parseValidationError(error)).toBe(stored);
+});
+
+test('an address without the API is told from a missing model', async () => {
+  const result = await run(undefined, '/v1');
+  const error = result.success ? '' : result.error;
+  expect(parseTestConnectionError(error)).toBe('API endpoint not found. Check the URL.');
+  expect(parseValidationError(error)).toMatch(/^Endpoint not found/);
 });
 
 test('an endpoint that never answers ends the test', async () => {

@@ -5,6 +5,7 @@ import { messageOf } from '../../utils/errors.ts';
 import { getTextCompletionOptions } from '../options.ts';
 
 const DEFAULT_TIMEOUT_MS = 45_000;
+const PROBE_TIMEOUT_MS = 5000;
 
 export const NO_RESPONSE = 'No response from provider. Check your API key.';
 
@@ -77,7 +78,9 @@ export async function testClaudeConnection(test: ClaudeConnectionTest): Promise<
         },
       },
     });
-    return await firstAnswer(messages);
+    const result = await firstAnswer(messages);
+    const isAddressWrong = !result.success && result.error.startsWith('404') && (await lacksApi(envVars));
+    return isAddressWrong ? { success: false, error: '404 Not Found' } : result;
   } catch (error) {
     log.debug('Connection test failed', messageOf(error));
     return {
@@ -114,6 +117,18 @@ export function parseTestConnectionError(text: string): string {
 function explain(text: string, rules: FailureRules): string | undefined {
   const lower = text.toLowerCase();
   return rules.find(([pattern]) => pattern.test(lower))?.[1];
+}
+
+/** The agent takes every 404 for a missing model. Where the API is, a request that names none gets another answer. */
+async function lacksApi({ ANTHROPIC_BASE_URL: baseUrl }: Record<string, string>): Promise<boolean> {
+  if (!baseUrl) return false;
+  const response = await fetch(`${baseUrl.replace(/\/+$/, '')}/v1/messages`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: '{}',
+    signal: AbortSignal.timeout(PROBE_TIMEOUT_MS),
+  });
+  return response.status === 404;
 }
 
 async function firstAnswer(messages: AsyncIterable<SDKMessage>): Promise<ConnectionTestResult> {
