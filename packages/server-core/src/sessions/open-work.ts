@@ -1,18 +1,17 @@
 import { redactBrowserToolInput } from '@orvik/shared/agent/browser-password-redaction';
 import { isCanonicalBrowserToolName } from '@orvik/shared/agent/browser-tool-names';
 import type { Message } from '@orvik/shared/protocol/messages';
+import { CALL_FAILED, CALL_INTERRUPTED } from '@orvik/shared/protocol/outcomes';
 import { appendAnswer } from './append-message.ts';
 import type { SessionCore, TurnEndReason } from './core.ts';
 import { flushDelta } from './delta-batcher.ts';
 import type { ManagedSession } from './managed-session.ts';
 
-const INTERRUPTED = 'Interrupted';
-
 /** What is shown as the result of calls that had none when their turn failed. */
 const FAILURES: Partial<Record<TurnEndReason, string>> = {
-  interrupted: INTERRUPTED,
-  timeout: INTERRUPTED,
-  error: 'Error occurred',
+  interrupted: CALL_INTERRUPTED,
+  timeout: CALL_INTERRUPTED,
+  error: CALL_FAILED,
 };
 
 /** Nothing stays open behind an error within a turn, or in the next turn, which may begin at once. */

@@ -1,5 +1,6 @@
 import type { AgentEvent, TextCompleteEvent, TextDeltaEvent } from '@orvik/shared/agent/backend/events';
 import type { AgentError } from '@orvik/shared/agent/errors';
+import { toErrorMessage } from '@orvik/shared/protocol/outcomes';
 import { getSessionPath } from '@orvik/shared/sessions/paths';
 import { clearPendingPlanExecution, markCompactionComplete } from '@orvik/shared/sessions/storage';
 import { appendAnswer, appendMessage, showNotice } from './append-message.ts';
@@ -169,16 +170,7 @@ function showTypedError(core: SessionCore, session: ManagedSession, failure: Age
   if (isAuthentication && attemptAuthRetry(core, session, code)) return;
 
   settleOpenWork(core, session, 'error');
-  const { timestamp } = appendMessage(core, session, {
-    role: 'error',
-    content: [title, message].filter(Boolean).join(': ') || 'An error occurred',
-    errorCode: code,
-    errorTitle: title,
-    errorDetails: details,
-    errorOriginal: originalError,
-    errorCanRetry: canRetry,
-    errorActions: actions,
-  });
+  const { timestamp } = appendMessage(core, session, toErrorMessage(failure));
   const error = { code, title, message, actions, canRetry, details, originalError };
   core.sendEvent({ type: 'typed_error', sessionId, error, timestamp }, workspace.id);
 }

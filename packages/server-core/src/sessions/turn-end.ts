@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { AbortReason, PendingSteer } from '@orvik/shared/agent/backend/types';
 import { createAgentError } from '@orvik/shared/agent/errors';
 import type { Message } from '@orvik/shared/protocol/messages';
+import { RESPONSE_INTERRUPTED } from '@orvik/shared/protocol/outcomes';
 import { messageOf } from '@orvik/shared/utils/errors';
 import { appendMessage, showNotice } from './append-message.ts';
 import { applyTurnOutcome } from './auto-metadata.ts';
@@ -145,7 +146,7 @@ export async function cancelProcessing(core: SessionCore, sessionId: string, sil
   keepStreamedText(core, session);
   // Windows take texts back only with a message, so that a silent stop that returns some is none.
   const isNoted = queuedMessages.length > 0 || (isFirstStop && !silent);
-  const message = isNoted ? appendMessage(core, session, { role: 'info', content: 'Response interrupted' }) : undefined;
+  const message = isNoted ? appendMessage(core, session, { role: 'info', content: RESPONSE_INTERRUPTED }) : undefined;
   core.sendEvent(
     {
       type: 'interrupted',
@@ -244,7 +245,7 @@ function closeTurn(core: SessionCore, session: ManagedSession, reason: TurnEndRe
 /** Keeps what a turn has brought that ends together with the server. */
 export function saveCutTurn(core: SessionCore, session: ManagedSession): void {
   settleOpenWork(core, session, 'interrupted');
-  appendMessage(core, session, { role: 'info', content: 'Response interrupted' });
+  appendMessage(core, session, { role: 'info', content: RESPONSE_INTERRUPTED });
   core.persistSession(session);
 }
 

@@ -1,3 +1,4 @@
+import { CALL_FAILED, CALL_INTERRUPTED, toErrorMessage } from '@orvik/shared/protocol/outcomes';
 import type { SessionEvent } from '@orvik/shared/protocol/session-events';
 import { isParentTaskTool } from '@orvik/shared/utils/toolNames';
 import { applyMetadataEvent } from './metadata-events.ts';
@@ -46,9 +47,9 @@ function applyEvent(session: WindowSession, event: SessionEvent): WindowSession 
     case 'complete':
       return completeTurn(session, event);
     case 'error':
-      return failTurn(session, { content: event.error, timestamp: event.timestamp });
+      return failTurn(session, { role: 'error', content: event.error, timestamp: event.timestamp });
     case 'typed_error':
-      return failTurn(session, { ...describeError(event.error), timestamp: event.timestamp });
+      return failTurn(session, { ...toErrorMessage(event.error), timestamp: event.timestamp });
     case 'interrupted':
       return interruptTurn(session, event);
     case 'retry':
@@ -171,26 +172,13 @@ function completeTurn(session: WindowSession, event: Event<'complete'>): WindowS
   };
 }
 
-function failTurn(session: WindowSession, error: Partial<NewMessage>): WindowSession {
-  const ended = endTurn(session, (message) => failOpenCall(message, 'Error occurred'));
-  return { ...append(ended, { role: 'error', content: '', ...error }), lastMessageRole: 'error' };
-}
-
-function describeError(error: Event<'typed_error'>['error']): Partial<WindowMessage> {
-  const { code, title, message, details, originalError, canRetry, actions } = error;
-  return {
-    content: [title, message].filter(Boolean).join(': ') || 'An error occurred',
-    errorCode: code,
-    errorTitle: title,
-    errorDetails: details,
-    errorOriginal: originalError,
-    errorCanRetry: canRetry,
-    errorActions: actions?.map((action) => ({ ...action })),
-  };
+function failTurn(session: WindowSession, error: NewMessage): WindowSession {
+  const ended = endTurn(session, (message) => failOpenCall(message, CALL_FAILED));
+  return { ...append(ended, error), lastMessageRole: 'error' };
 }
 
 function interruptTurn(session: WindowSession, { message }: Event<'interrupted'>): WindowSession {
-  const ended = endTurn(session, (each) => failOpenCall(each, 'Interrupted'));
+  const ended = endTurn(session, (each) => failOpenCall(each, CALL_INTERRUPTED));
   if (!message) return ended;
   // The server has withdrawn what waited, and says so only together with a message.
   return { ...ended, messages: [...ended.messages.filter(({ isQueued }) => !isQueued), message] };

@@ -1,3 +1,4 @@
+import { RESPONSE_INTERRUPTED } from '@orvik/shared/protocol/outcomes';
 import { CirclePause, Layers } from 'lucide-react';
 import {
   type MouseEvent,
@@ -214,7 +215,7 @@ const Message = memo(function Message({ type, message, handlers }: MessageProps)
       </p>
     );
   }
-  const text = content === 'Response interrupted' ? t('chat.responseInterrupted') : content;
+  const text = content === RESPONSE_INTERRUPTED ? t('chat.responseInterrupted') : content;
   return <NoticeBox type={infoLevel} text={text} onUrlClick={handlers.onUrlClick} />;
 });
 

@@ -1,3 +1,4 @@
+import { CALL_FAILED, CALL_INTERRUPTED } from '@orvik/shared/protocol/outcomes';
 import { cx } from 'class-variance-authority';
 import { ChevronRight, Circle, CircleCheck, CircleStop, LoaderCircle } from 'lucide-react';
 import { AnimatePresence, motion } from 'motion/react';
@@ -237,7 +238,7 @@ const ActivityRow = memo(function ActivityRow({
 });
 
 /** In the place of a result, for calls that ended with their turn: what they were says more. */
-const CUT_SHORT: ReadonlySet<string> = new Set(['Interrupted', 'Error occurred']);
+const CUT_SHORT: ReadonlySet<string> = new Set([CALL_INTERRUPTED, CALL_FAILED]);
 
 /** The command's first word may be the label already: "npm", "npm test". */
 function withoutProgram(summary: string, program: string | undefined): string {

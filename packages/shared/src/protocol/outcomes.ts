@@ -1,0 +1,28 @@
+import type { AgentError } from '../agent/errors.ts';
+import type { Message } from './messages.ts';
+
+// How a transcript tells that a turn came to no good end. The server stores it, and windows that follow the turn write the
+// same by themselves: nothing changes when they load the session again.
+
+/** The notice below an answer that was stopped. */
+export const RESPONSE_INTERRUPTED = 'Response interrupted';
+
+/** In the place of a result, for calls whose turn was stopped. */
+export const CALL_INTERRUPTED = 'Interrupted';
+
+/** The same for calls whose turn failed. */
+export const CALL_FAILED = 'Error occurred';
+
+export function toErrorMessage(error: AgentError): Omit<Message, 'id' | 'timestamp'> {
+  const { code, title, message, details, originalError, canRetry, actions } = error;
+  return {
+    role: 'error',
+    content: [title, message].filter(Boolean).join(': ') || 'An error occurred',
+    errorCode: code,
+    errorTitle: title,
+    errorDetails: details,
+    errorOriginal: originalError,
+    errorCanRetry: canRetry,
+    errorActions: actions,
+  };
+}
