@@ -107,7 +107,7 @@ function createServerHandlers(
 
 /** The window's listeners for redirects that end a sign-in in the browser; they end with the window. */
 function createCallbackHandlers(window: ShellWindow): HostHandlers {
-  const servers = new Map<string, OAuthCallbackServer & { port?: number; closed: PromiseWithResolvers<null> }>();
+  const servers = new Map<string, OAuthCallbackServer & { closed: PromiseWithResolvers<null> }>();
   const close = (id: string) => {
     const server = servers.get(id);
     servers.delete(id);
@@ -119,12 +119,11 @@ function createCallbackHandlers(window: ShellWindow): HostHandlers {
   });
   return {
     '__callback:listen': async (options) => {
-      const { port } = options;
       // A sign-in that the user gave up in the browser still waits there, and the new one needs the same port.
-      for (const [id, server] of servers) if (port && server.port === port) close(id);
+      for (const [id, { url }] of servers) if (url.endsWith(`:${options.port}`)) close(id);
       const server = await createCallbackServer(options);
       const id = crypto.randomUUID();
-      servers.set(id, { ...server, ...(port && { port }), closed: Promise.withResolvers() });
+      servers.set(id, { ...server, closed: Promise.withResolvers() });
       if (window.isDestroyed) close(id);
       return { id, url: server.url };
     },

@@ -115,7 +115,7 @@ function openDialog(name, dismissed) {
   return { dialog, close, done };
 }
 
-/** A dialog's own \`close\` gives the focus back without the caret, and what is typed then goes nowhere. */
+/** A dialog's own `close` gives the focus back without the caret, and what is typed then goes nowhere. */
 function keepFocus() {
   const focused = document.activeElement;
   const selection = getSelection();
