@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { access, realpath, stat } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { environmentWithoutSecrets } from '../utils/child-env.ts';
 import { normalizePath } from '../utils/paths.ts';
 import { redactPromptUrlCredentials, sanitizePromptLine } from './sanitize.ts';
 
@@ -152,8 +153,8 @@ async function readStatus(repoRoot: string): Promise<string | undefined> {
       ? name.replace(/\.[^.]*$/, '')
       : [],
   );
-  const env: NodeJS.ProcessEnv = { ...process.env, GIT_NO_LAZY_FETCH: '1' };
-  let count = Number(env.GIT_CONFIG_COUNT) || 0;
+  const env: NodeJS.ProcessEnv = { GIT_NO_LAZY_FETCH: '1' };
+  let count = Number(process.env.GIT_CONFIG_COUNT) || 0;
   // As variables, since a name may hold what ends it in an option.
   for (const filter of new Set(ownFilters)) {
     for (const [name, value] of [
@@ -202,11 +203,15 @@ function parseStatus(output: string | undefined): WorktreeStatus {
 }
 
 /** The output without surrounding white space; undefined when there is none or the command failed. */
-async function runGit(folder: string, args: readonly string[], env = process.env): Promise<string | undefined> {
+async function runGit(
+  folder: string,
+  args: readonly string[],
+  more: NodeJS.ProcessEnv = {},
+): Promise<string | undefined> {
   try {
     const { stdout } = await promisify(execFile)('git', [...GIT_OPTIONS, '-C', folder, ...args], {
       encoding: 'utf8',
-      env,
+      env: { ...environmentWithoutSecrets(), ...more },
       timeout: GIT_TIMEOUT_MS,
       maxBuffer: GIT_OUTPUT_LIMIT,
       windowsHide: true,
