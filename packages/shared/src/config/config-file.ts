@@ -23,10 +23,16 @@ export function loadStoredConfig(): StoredConfig | null {
   if (!config.workspaces.some((workspace) => workspace.id === config.activeWorkspaceId)) {
     config.activeWorkspaceId = config.workspaces[0]?.id || null;
   }
+  for (const connection of config.llmConnections ?? []) dropNullFields(connection);
   for (const { rootPath, name } of config.workspaces) {
     if (!isValidWorkspace(rootPath)) restoreWorkspaceFolder(rootPath, name);
   }
   return config;
+}
+
+/** Older versions wrote null for what was cleared. */
+function dropNullFields(record: object): void {
+  for (const [field, value] of Object.entries(record)) if (value === null) Reflect.deleteProperty(record, field);
 }
 
 function restoreWorkspaceFolder(rootPath: string, name: string): void {

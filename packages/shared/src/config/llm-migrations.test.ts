@@ -182,6 +182,16 @@ test.each<[name: string, config: object, expected: object, ids?: string[]]>([
     ['m'],
   ],
   [
+    'fields that an older version cleared count as absent',
+    {
+      llmConnections: [
+        { ...base, providerType: 'anthropic', authType: 'api_key', baseUrl: null, models: null, defaultModel: null },
+      ],
+    },
+    { defaultModel: anthropicIds[0] },
+    anthropicIds,
+  ],
+  [
     'the live list of GitHub Copilot stays',
     {
       llmConnections: [
