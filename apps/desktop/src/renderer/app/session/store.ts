@@ -53,14 +53,9 @@ function updateRequests(get: Getter, set: Setter, event: SessionEvent): void {
   const permissions = permissionRequestsAtomFamily(event.sessionId);
   const signIns = authRequestsAtomFamily(event.sessionId);
   switch (event.type) {
-    case 'permission_request': {
-      // Comes again to a window that lists or loads the session, and keeps its turn.
-      const open = [...get(permissions)];
-      const index = open.findIndex(({ requestId }) => requestId === event.request.requestId);
-      open[index === -1 ? open.length : index] = event.request;
-      set(permissions, open);
+    case 'permission_request':
+      set(permissions, withRequest(get(permissions), event.request));
       break;
-    }
     case 'tool_result': {
       // Answered, perhaps in another window.
       const open = get(permissions).filter(({ requestId }) => requestId !== `perm-${event.toolUseId}`);
@@ -72,7 +67,7 @@ function updateRequests(get: Getter, set: Setter, event: SessionEvent): void {
       if (get(permissions).length > 0) set(permissions, []);
       break;
     case 'auth_request':
-      set(signIns, [...get(signIns).filter(({ requestId }) => requestId !== event.request.requestId), event.request]);
+      set(signIns, withRequest(get(signIns), event.request));
       break;
     case 'auth_completed':
       set(
@@ -81,6 +76,12 @@ function updateRequests(get: Getter, set: Setter, event: SessionEvent): void {
       );
       break;
   }
+}
+
+/** A request comes again to a window that lists or loads the session, and keeps its turn. */
+function withRequest<Request extends { requestId: string }>(open: readonly Request[], request: Request): Request[] {
+  const index = open.findIndex(({ requestId }) => requestId === request.requestId);
+  return index === -1 ? [...open, request] : open.with(index, request);
 }
 
 export interface SessionListUpdate {

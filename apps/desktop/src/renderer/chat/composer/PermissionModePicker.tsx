@@ -83,30 +83,16 @@ export function PermissionModePicker(props: PermissionModePickerProps) {
     />
   );
 
+  const frame = { trigger, open: isOpen, onOpenChange: setOpen, onCloseAutoFocus: returnToComposer(sessionId) };
   if (isCompact) {
     return (
-      <Sheet
-        trigger={trigger}
-        open={isOpen}
-        onOpenChange={setOpen}
-        title={t('mode.permissionMode')}
-        onCloseAutoFocus={returnToComposer(sessionId)}
-      >
+      <Sheet {...frame} title={t('mode.permissionMode')}>
         {list}
       </Sheet>
     );
   }
   return (
-    <Popover
-      trigger={trigger}
-      side="top"
-      align="end"
-      open={isOpen}
-      onOpenChange={setOpen}
-      className="menu w-96"
-      aria-label={t('mode.permissionMode')}
-      onCloseAutoFocus={returnToComposer(sessionId)}
-    >
+    <Popover {...frame} side="top" align="end" className="menu w-96" aria-label={t('mode.permissionMode')}>
       {list}
     </Popover>
   );

@@ -78,15 +78,11 @@ export function WorkingDirectoryPicker(props: WorkingDirectoryPickerProps) {
     />
   );
 
+  const frame = { open, onOpenChange, onCloseAutoFocus: returnToComposer(sessionId) };
   if (isCompact) {
     return (
       <>
-        <Sheet
-          open={open}
-          onOpenChange={onOpenChange}
-          title={t('chat.workingDirectory')}
-          onCloseAutoFocus={returnToComposer(sessionId)}
-        >
+        <Sheet {...frame} title={t('chat.workingDirectory')}>
           {list}
         </Sheet>
         {directory.dialog}
@@ -96,12 +92,10 @@ export function WorkingDirectoryPicker(props: WorkingDirectoryPickerProps) {
   return (
     <>
       <Popover
-        open={open}
-        onOpenChange={onOpenChange}
+        {...frame}
         side="top"
         className="menu w-80"
         aria-label={t('chat.workingDirectory')}
-        onCloseAutoFocus={returnToComposer(sessionId)}
         trigger={
           <Chip className="folder-chip">
             <Folder />

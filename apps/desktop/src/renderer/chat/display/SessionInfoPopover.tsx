@@ -19,21 +19,21 @@ type NamedSession = Pick<WindowSession, 'id' | 'name'>;
 export function SessionInfoPopover({ session }: { session: NamedSession }) {
   const t = useT();
   const isCompact = useAppShell()?.isCompactMode ?? false;
-  const onCloseAutoFocus = returnToComposer(session.id);
   const trigger = (
     <IconButton label={t('chat.sessionInfo')}>
       <PanelRight />
     </IconButton>
   );
+  const frame = { trigger, onCloseAutoFocus: returnToComposer(session.id) };
   if (isCompact) {
     return (
-      <Sheet trigger={trigger} onCloseAutoFocus={onCloseAutoFocus} title={t('chat.sessionInfo')}>
+      <Sheet {...frame} title={t('chat.sessionInfo')}>
         <SessionInfo session={session} />
       </Sheet>
     );
   }
   return (
-    <Popover trigger={trigger} align="end" onCloseAutoFocus={onCloseAutoFocus} aria-label={t('chat.sessionInfo')}>
+    <Popover {...frame} align="end" aria-label={t('chat.sessionInfo')}>
       <SessionInfo session={session} />
     </Popover>
   );
