@@ -51,7 +51,7 @@ export function formatProjectContextForPrompt(project: ProjectPromptContext, has
     '',
     'The user has bound this session to the project above.',
     ...(assets.length > 0 ? [ASSETS_GUIDANCE] : []),
-    MEMORY_GUIDANCE,
+    ...(memory || hasSessionTools ? [MEMORY_GUIDANCE] : []),
     ...(hasSessionTools ? [MEMORY_NOTES_GUIDANCE] : []),
     '</project_context>',
     '',
