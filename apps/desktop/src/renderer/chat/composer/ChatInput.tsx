@@ -197,13 +197,16 @@ export function ChatInput(props: ChatInputProps) {
                 void files.add([...(currentTarget.files ?? [])]);
                 // The same file can be picked again.
                 currentTarget.value = '';
-                focus();
               }}
             />
             <IconButton
               label={t('chat.attachFilesTooltip')}
               disabled={disabled}
-              onClick={() => filePicker.current?.click()}
+              onClick={() => {
+                // Also for when nothing is picked.
+                focus();
+                filePicker.current?.click();
+              }}
             >
               <Paperclip />
             </IconButton>

@@ -156,8 +156,13 @@ test('text and files outlast a new start, and go with the message', async () => 
   const { page, server } = window;
   const file = join(server.workspace.rootPath, 'notes.zip');
   writeFileSync(file, 'not really');
-  await page.keyboard.type('see these');
-  await page.locator('input[type=file]').setInputFiles(file);
+  await page.keyboard.type('see ');
+  const choosing = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Attach files' }).click();
+  const chooser = await choosing;
+  // The text goes on, whatever comes of the choice.
+  await page.keyboard.type('these');
+  await chooser.setFiles(file);
   await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(1, 1);
     canvas.getContext('2d');
