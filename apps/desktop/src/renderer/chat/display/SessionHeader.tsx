@@ -59,7 +59,7 @@ const Header = memo(function Header({ id, name, labels = [], title, statusId, me
       actions={
         <>
           {menu}
-          <SessionInfoPopover session={{ id, name }} />
+          <SessionInfoPopover id={id} name={name} />
         </>
       }
     />

@@ -13,10 +13,10 @@ import { SessionFiles } from './SessionFiles.tsx';
 
 const RENAME_DELAY_MS = 500;
 
-type NamedSession = Pick<WindowSession, 'id' | 'name'>;
+type SessionInfoProps = Pick<WindowSession, 'id' | 'name'>;
 
 /** The session's name and files, behind a button of its header. */
-export function SessionInfoPopover({ session }: { session: NamedSession }) {
+export function SessionInfoPopover({ id, name }: SessionInfoProps) {
   const t = useT();
   const isCompact = useAppShell()?.isCompactMode ?? false;
   const trigger = (
@@ -24,22 +24,22 @@ export function SessionInfoPopover({ session }: { session: NamedSession }) {
       <PanelRight />
     </IconButton>
   );
-  const frame = { trigger, onCloseAutoFocus: returnToComposer(session.id) };
+  const frame = { trigger, onCloseAutoFocus: returnToComposer(id) };
   if (isCompact) {
     return (
       <Sheet {...frame} title={t('chat.sessionInfo')}>
-        <SessionInfo session={session} />
+        <SessionInfo id={id} name={name} />
       </Sheet>
     );
   }
   return (
     <Popover {...frame} align="end" aria-label={t('chat.sessionInfo')}>
-      <SessionInfo session={session} />
+      <SessionInfo id={id} name={name} />
     </Popover>
   );
 }
 
-function SessionInfo({ session: { id, name = '' } }: { session: NamedSession }) {
+function SessionInfo({ id, name = '' }: SessionInfoProps) {
   const t = useT();
   const [title, setTitle] = useState(name);
   const pending = useRef<string>(undefined);
