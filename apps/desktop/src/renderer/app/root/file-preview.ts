@@ -1,3 +1,5 @@
+import { parseJson } from '../../markdown/blocks/deep-parse-json.ts';
+
 export interface FilePreviewState {
   type: 'image' | 'pdf' | 'code' | 'text' | 'markdown' | 'json';
   filePath: string;
@@ -44,7 +46,7 @@ function chooseJsonPreview(filePath: string, content: string, error: string | un
   };
   if (!content.trim()) return error ? asText(error) : { overlay: 'json', title, data: null, error };
   try {
-    return { overlay: 'json', title, data: JSON.parse(content), error };
+    return { overlay: 'json', title, data: parseJson(content), error };
   } catch {
     return asText(error);
   }

@@ -97,8 +97,8 @@ it.each<[FilePreviewState, object | null]>([
     { overlay: 'code', language: 'plaintext' },
   ],
   [
-    { type: 'json', filePath: 'a/b.json', content: '{"c":1}' },
-    { overlay: 'json', title: 'b.json', data: { c: 1 } },
+    { type: 'json', filePath: 'a/b.json', content: '{"c":1,"id":12345678901234567890}' },
+    { overlay: 'json', title: 'b.json', data: { c: 1, id: 12345678901234567890n } },
   ],
   [
     { type: 'json', filePath: 'a.json', content: '{' },
