@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
-import { resolveAuthEnvVars } from './claude-auth-env.ts';
+import { claudeAuthEnv, resolveAuthEnvVars } from './claude-auth-env.ts';
 import type { LlmConnection } from './llm-connections.ts';
 
 const baseUrl = 'https://llm.example';
 
 test.each<[string, Partial<LlmConnection>, string | undefined, object]>([
   ['a key', { authType: 'api_key' }, 'k', { success: true, envVars: { ANTHROPIC_API_KEY: 'k' } }],
+  ['a line', { authType: 'api_key' }, 'k\n', { success: true, envVars: { ANTHROPIC_API_KEY: 'k' } }],
   ['no key', { authType: 'api_key' }, undefined, { success: false, envVars: {}, warning: 'No API key found for: c' }],
   [
     'an endpoint that needs no key',
@@ -50,4 +51,10 @@ test.each<[string, Partial<LlmConnection>, string | undefined, object]>([
   };
   const credentials = { getLlmApiKey: async () => secret };
   expect(await resolveAuthEnvVars(connection, credentials, async () => ({ accessToken: secret }))).toEqual(expected);
+});
+
+test('a secret that no request can carry is refused before anything repeats it', () => {
+  for (const secret of ['sk-1\n2', 'sk-1\0', 'sk-密钥']) {
+    expect(() => claudeAuthEnv({ authType: 'api_key' }, secret)).toThrow(/^The key holds a line break[^1密]*$/);
+  }
 });

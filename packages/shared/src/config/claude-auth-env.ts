@@ -55,11 +55,16 @@ export async function resolveAuthEnvVars(
   };
 }
 
-/** The same for settings whose secret is at hand; undefined when they need a secret and have none. */
+/**
+ * The same for settings whose secret is at hand; undefined when they need a secret and have none. Fails for one that
+ * can't be sent.
+ */
 export function claudeAuthEnv(
   { authType, baseUrl }: { authType: LlmAuthType; baseUrl?: string | undefined },
-  secret?: string,
+  storedSecret?: string,
 ): ClaudeAuthEnv | undefined {
+  const secret = storedSecret?.trim();
+  assertSendable(secret);
   const endpoint: ClaudeAuthEnv = baseUrl ? { ANTHROPIC_BASE_URL: baseUrl } : {};
   switch (authType) {
     case 'oauth':
@@ -76,6 +81,12 @@ export function claudeAuthEnv(
     default:
       return endpoint;
   }
+}
+
+/** Whoever is given such a secret repeats it in an error, which then stands in logs and transcripts. */
+export function assertSendable(secret = ''): void {
+  if (/^[\x20-\x7e]*$/.test(secret)) return;
+  throw new Error('The key holds a line break or another character that no key has. Copy it again.');
 }
 
 /**

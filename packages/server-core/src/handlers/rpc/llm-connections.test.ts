@@ -71,6 +71,7 @@ test.each<[string, LlmConnectionSetup, RegExp]>([
     /^Quenlow disables/,
   ],
   ['an unknown template', { slug: 'mine', credential: 'k' }, /^Unknown built-in connection slug: mine/],
+  ['a key of two lines', { slug: 'anthropic-api-3', credential: 'sk-ant-1\n23' }, /^The key holds a line break/],
   ['a missing connection', { slug: 'anthropic-api-9', updateOnly: true, credential: 'k' }, /^Connection not found/],
   [
     'a default model that is not offered',

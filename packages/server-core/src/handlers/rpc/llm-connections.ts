@@ -4,6 +4,7 @@ import {
   validateStoredBackendConnection,
 } from '@orvik/shared/agent/backend/connection-ops';
 import { parseTestConnectionError, parseValidationError } from '@orvik/shared/agent/backend/connection-test';
+import { assertSendable } from '@orvik/shared/config/claude-auth-env';
 import {
   getDefaultModelForConnection,
   getQuenlowAnthropicCompatProfile,
@@ -189,6 +190,9 @@ async function setUpConnection(
     logger.warn(`[SETUP_LLM_CONNECTION] updateOnly rejected for missing slug: ${slug}`);
     throw new Error('Connection not found. Cannot re-authenticate a non-existent connection.');
   }
+  // The mask of a stored secret stands for "unchanged".
+  const credential = isMaskedApiKey(setup.credential) ? undefined : setup.credential?.trim();
+  assertSendable(credential);
   const { connection, update } = planConnectionSetup(setup, stored);
   if (!(stored ? updateLlmConnection(slug, update) : addLlmConnection(connection))) {
     throw new Error(`Failed to ${stored ? 'update' : 'save'} connection. Check server logs for details.`);
@@ -196,9 +200,7 @@ async function setUpConnection(
   logger.info(`${stored ? 'Updated' : 'Created'} LLM connection: ${slug}`);
 
   const asSignIn = { replaceUnreadableStore: true };
-  const credential = setup.credential?.trim();
-  // The mask of a stored secret stands for "unchanged".
-  if (credential && !isMaskedApiKey(credential)) {
+  if (credential) {
     if (connection.authType === 'oauth') await credentials.setLlmOAuth(slug, { accessToken: credential }, asSignIn);
     else await credentials.setLlmApiKey(slug, credential, asSignIn);
   }
