@@ -9,6 +9,7 @@ import { IconButton } from '../../ui/kit/Button.tsx';
 import { Menu, MenuItem } from '../../ui/kit/Menu.tsx';
 import { AnswerActions } from './AnswerActions.tsx';
 import { groupSubagentActivities } from './activities.ts';
+import { findReadImage } from './activity-sections.ts';
 import { FileChangesOverlay } from './FileChangesOverlay.tsx';
 import { extractFileChanges } from './file-changes.ts';
 import { useIsReadable } from './stream-buffer.ts';
@@ -72,7 +73,11 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
           groupedActivities={groupedSteps}
           expandedActivityGroups={props.expandedActivityGroups}
           onExpandedActivityGroupsChange={props.onExpandedActivityGroupsChange}
-          onOpenActivityDetails={({ id }) => setOpened({ type: 'activity', id })}
+          onOpenActivityDetails={(activity) => {
+            const image = findReadImage(activity);
+            if (image && handlers.onFileClick) handlers.onFileClick(image);
+            else setOpened({ type: 'activity', id: activity.id });
+          }}
           sessionFolderPath={sessionFolderPath}
           thinkingLabel={response && !isReadable ? t('turnCard.preparingResponse') : undefined}
           animateInserts={isLive}

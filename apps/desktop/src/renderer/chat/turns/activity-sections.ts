@@ -1,3 +1,4 @@
+import { getFilePreviewType } from '../../markdown/file-types.ts';
 import { extractFileChanges, type FileChange } from './file-changes.ts';
 import type { TurnActivity } from './types.ts';
 import { parseRecord, toRecord, toText } from './values.ts';
@@ -232,4 +233,13 @@ export function formatDecisionResult(value: unknown): string {
 
 function formatNumber(value: unknown): string {
   return typeof value === 'number' ? String(Number(value.toFixed(2))) : '—';
+}
+
+/** Where the server has put the picture that the agent read: the result itself only says so. */
+export function findReadImage({ toolName, content = '' }: TurnActivity): string | undefined {
+  if (toolName !== 'Read') return undefined;
+  const path = /^\[Structured media assets extracted and saved\][\s\S]*\nAssets extracted: 1\n\n1\. (.+) \(/.exec(
+    content,
+  )?.[1];
+  return path && getFilePreviewType(path).type === 'image' ? path : undefined;
 }

@@ -1,10 +1,15 @@
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setupI18n } from '@orvik/shared/i18n/setupI18n';
+import { guardLargeResult } from '@orvik/shared/utils/large-response';
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
 import type { WindowMessage } from '../../app/session/types.ts';
 import { groupSubagentActivities, turnActivityFromToolMessage } from './activities.ts';
 import {
   buildActivitySections,
   buildCommandPreview,
+  findReadImage,
   formatDecisionResult,
   grepOutputText,
 } from './activity-sections.ts';
@@ -287,4 +292,15 @@ it('shows the to-do list that the agent wrote last', () => {
   const messages = [write('1', 'Old'), write('2', 'New'), write('3', 'Refused', { isError: true })];
   const [turn] = createTranscriptBuilder()({ messages, isProcessing: false });
   expect(turn).toMatchObject({ todos: [{ content: 'New', status: 'interrupted' }] });
+});
+
+it('finds the picture that the agent has read', async () => {
+  const picture = Buffer.from('89504e470d0a1a0a'.padEnd(600, '0'), 'hex');
+  const source = { type: 'base64', media_type: 'image/png', data: picture.toString('base64') };
+  const result = JSON.stringify([{ type: 'image', source }]);
+  const sessionPath = mkdtempSync(join(tmpdir(), 'orvik read ('));
+  const content = await guardLargeResult(result, { sessionPath, toolName: 'Read' });
+  const path = findReadImage(call('a', { content: content ?? '' }));
+  expect(readFileSync(path ?? '')).toEqual(picture);
+  expect(findReadImage(call('b', { content: 'const a = 1;' }))).toBeUndefined();
 });
