@@ -2,6 +2,7 @@ import type { ToolResultEvent, ToolStartEvent } from '@orvik/shared/agent/backen
 import { redactBrowserPasswordFills } from '@orvik/shared/agent/browser-password-redaction';
 import { MODEL_REGISTRY } from '@orvik/shared/config/models';
 import type { ToolDisplayMeta } from '@orvik/shared/protocol/messages';
+import { tellsOfFailure } from '@orvik/shared/protocol/outcomes';
 import { formatPathsToRelative, formatToolInputPaths } from '@orvik/shared/utils/files';
 import { cutText } from '@orvik/shared/utils/text';
 import { isParentTaskTool } from '@orvik/shared/utils/toolNames';
@@ -85,7 +86,7 @@ export async function processToolResult(
 ): Promise<void> {
   const { toolUseId, toolName = 'unknown' } = event;
   const toolResult = toStoredResult(event.result, session.workingDirectory);
-  const isError = event.isError || /^\s*(?:\[ERROR\]|[Ee]rror:)/.test(toolResult);
+  const isError = event.isError || tellsOfFailure(toolResult);
   const outcome = { toolResult, toolStatus: isError ? 'error' : 'completed', isError } as const;
 
   let message = session.messages.find((candidate) => candidate.toolUseId === toolUseId);

@@ -1,4 +1,5 @@
 import type { ToolMetadata } from '../ports/interceptor.ts';
+import { tellsOfFailure } from '../protocol/outcomes.ts';
 import { createLogger } from '../utils/debug.ts';
 import { isRecord } from '../utils/records.ts';
 import { textOf } from '../utils/text.ts';
@@ -152,7 +153,7 @@ function serializeResult(value: unknown): string {
 }
 
 function looksLikeError(value: unknown): boolean {
-  if (typeof value === 'string') return /^\s*(?:\[ERROR\]|Error:|error:)/.test(value);
+  if (typeof value === 'string') return tellsOfFailure(value);
   return isRecord(value) && ('error' in value || value.is_error === true);
 }
 

@@ -13,6 +13,11 @@ export const CALL_INTERRUPTED = 'Interrupted';
 /** The same for calls whose turn failed. */
 export const CALL_FAILED = 'Error occurred';
 
+/** Whether the result of a call says by itself that the call has failed. */
+export function tellsOfFailure(result: string): boolean {
+  return /^\s*(?:\[ERROR\]|[Ee]rror:)/.test(result);
+}
+
 export function toErrorMessage(error: AgentError): Omit<Message, 'id' | 'timestamp'> {
   const { code, title, message, details, originalError, canRetry, actions } = error;
   return {

@@ -1,4 +1,4 @@
-import { CALL_FAILED, CALL_INTERRUPTED, toErrorMessage } from '@orvik/shared/protocol/outcomes';
+import { CALL_FAILED, CALL_INTERRUPTED, tellsOfFailure, toErrorMessage } from '@orvik/shared/protocol/outcomes';
 import type { SessionEvent } from '@orvik/shared/protocol/session-events';
 import { isParentTaskTool } from '@orvik/shared/utils/toolNames';
 import { applyMetadataEvent } from './metadata-events.ts';
@@ -120,7 +120,7 @@ function startTool(session: WindowSession, event: Event<'tool_start'>): WindowSe
 function finishTool(session: WindowSession, event: Event<'tool_result'>): WindowSession {
   const { toolUseId, toolName, turnId, parentToolUseId, toolInput, timestamp } = event;
   const toolResult = event.result ?? '';
-  const looksFailed = event.isError || /^\s*(?:\[ERROR\]|[Ee]rror:)/.test(toolResult);
+  const looksFailed = event.isError || tellsOfFailure(toolResult);
   const isTooLarge = looksFailed && isTooLargeResult(toolResult);
   const isError = looksFailed && !isTooLarge;
   const outcome = {
