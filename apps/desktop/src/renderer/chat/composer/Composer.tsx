@@ -301,7 +301,9 @@ function SessionComposer(props: ComposerProps & { shell: AppShellState; session:
                     onModelChange={model.change}
                     thinkingLevel={options.thinkingLevel ?? model.defaultThinkingLevel}
                     onThinkingLevelChange={(level) => setOption('thinkingLevel', level)}
-                    contextUsage={usage.visible && !isNew && `${usageLabels.usage} · ${usageLabels.percent}`}
+                    contextUsage={
+                      usage.visible && !isNew && [usageLabels.usage, usageLabels.percent].filter(Boolean).join(' · ')
+                    }
                     sessionId={sessionId}
                   />
                 </>
