@@ -7,6 +7,7 @@ import type { LastApiError } from '../ports/interceptor.ts';
 import { messageOf } from '../utils/errors.ts';
 import { withTimeLimit } from '../utils/waiting.ts';
 import { validateAnthropicConnection } from './backend/connection-test.ts';
+import { fetchFromEndpoint } from './backend/endpoint-request.ts';
 import type { ErrorCode } from './errors.ts';
 
 /** What a failed turn is told apart by. The connection is the session's own. */
@@ -122,7 +123,7 @@ async function checkApiAvailability(baseUrl: string | undefined): Promise<Diagno
 
   const signal = AbortSignal.timeout(HEAD_REQUEST_LIMIT_MS);
   try {
-    const { status } = await fetch(`${url.replace(/\/+$/, '')}/v1/models`, { method: 'HEAD', signal });
+    const { status } = await fetchFromEndpoint(url, '/v1/models', { method: 'HEAD', signal });
     // Any other answer, also a refusal, comes from a service that runs.
     if (status < 500) return { detail: `✓ ${label}: Reachable (${status})` };
     return {

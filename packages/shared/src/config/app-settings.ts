@@ -27,7 +27,7 @@ export const appSettings = {
   /** Part of the key of every credential file: a change makes all stored credentials unreadable. */
   credentialKeyLabels: { current: 'orvik-store-k2', legacy: 'orvik-store-k1' },
 
-  /** Anthropic's public API, used by connections without a base URL. */
+  /** Anthropic's public API, where the application looks for models and health. Its agents know their own way there. */
   get anthropicApiUrl(): string {
     return fromEnvironment('ORVIK_ANTHROPIC_API_URL') ?? 'https://api.anthropic.com';
   },

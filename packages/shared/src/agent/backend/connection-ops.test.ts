@@ -207,3 +207,15 @@ test('lists what a GitHub Copilot account may use, else the catalogue', async ()
   live.splice(0, 1);
   expect((await fetchBackendModels(request)).models).toMatchObject([{ id: 'omni/known' }]);
 });
+
+test('a name and password in the address go as a header', async () => {
+  const endpoint = await startModelEndpoint();
+  const baseUrl = `${endpoint.url.replace('//', '//me:p%40ss@')}/`;
+  const request = { connection: { ...connection, baseUrl }, credentials: { apiKey: 'k' }, signIns: noSignIns };
+  expect((await fetchBackendModels(request)).models).toHaveLength(1);
+  expect(endpoint.requests[0]).toMatchObject({
+    path: '/v1/models?limit=100',
+    headers: { 'x-api-key': 'k', authorization: `Basic ${btoa('me:p@ss')}` },
+  });
+  await endpoint.close();
+});

@@ -3,6 +3,7 @@ import { isolateClaudeEnv } from '../../config/claude-auth-env.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { getTextCompletionOptions } from '../options.ts';
+import { fetchFromEndpoint } from './endpoint-request.ts';
 
 const DEFAULT_TIMEOUT_MS = 45_000;
 const PROBE_TIMEOUT_MS = 5000;
@@ -58,7 +59,7 @@ export async function validateAnthropicConnection(test: ClaudeConnectionTest): P
 /** One short turn of the Claude agent with nothing but the given variables. Never rejects; a failure is a raw text. */
 export async function testClaudeConnection(test: ClaudeConnectionTest): Promise<ConnectionTestResult> {
   const { model, envVars, timeoutMs = DEFAULT_TIMEOUT_MS } = test;
-  log.debug('Testing connection', { model, baseUrl: envVars.ANTHROPIC_BASE_URL, variables: Object.keys(envVars) });
+  log.debug('Testing connection', { model, variables: Object.keys(envVars) });
   const abortController = new AbortController();
   const timer = setTimeout(() => abortController.abort(), timeoutMs);
   let stderr = '';
@@ -122,7 +123,7 @@ function explain(text: string, rules: FailureRules): string | undefined {
 /** The agent takes every 404 for a missing model. Where the API is, a request that names none gets another answer. */
 async function lacksApi({ ANTHROPIC_BASE_URL: baseUrl }: Record<string, string>): Promise<boolean> {
   if (!baseUrl) return false;
-  const response = await fetch(`${baseUrl.replace(/\/+$/, '')}/v1/messages`, {
+  const response = await fetchFromEndpoint(baseUrl, '/v1/messages', {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
     body: '{}',

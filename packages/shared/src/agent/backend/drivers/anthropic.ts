@@ -10,6 +10,7 @@ import {
 } from '../../../config/models.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
 import { type ConnectionTestResult, testClaudeConnection, validateAnthropicConnection } from '../connection-test.ts';
+import { fetchFromEndpoint } from '../endpoint-request.ts';
 import { resolveClaudeBinaryPath } from '../runtime-paths.ts';
 import type { BackendDriver, ConnectionSettings, FetchedModels, FetchModelsRequest } from './types.ts';
 
@@ -59,17 +60,17 @@ async function listModels({ connection, credentials, timeoutMs }: FetchModelsReq
     ...(token ? { authorization: `Bearer ${token}` } : { 'x-api-key': auth?.ANTHROPIC_API_KEY ?? '' }),
   };
 
+  const baseUrl = connection.baseUrl?.trim() || appSettings.anthropicApiUrl;
   const models: ListedModel[] = [];
   const cursors = new Set<string>();
   let after: string | undefined;
   do {
-    const url = new URL(`${(connection.baseUrl?.trim() || appSettings.anthropicApiUrl).replace(/\/+$/, '')}/v1/models`);
-    url.searchParams.set('limit', String(PAGE_SIZE));
-    if (after) {
-      url.searchParams.set('after_id', after);
-      cursors.add(after);
-    }
-    const response = await fetch(url, { headers, signal: AbortSignal.timeout(timeoutMs) });
+    if (after) cursors.add(after);
+    const query = new URLSearchParams({ limit: String(PAGE_SIZE), ...(after && { after_id: after }) });
+    const response = await fetchFromEndpoint(baseUrl, `/v1/models?${query}`, {
+      headers,
+      signal: AbortSignal.timeout(timeoutMs),
+    });
     if (!response.ok) throw new Error(`Anthropic /v1/models failed: ${response.status} ${response.statusText}`);
     const page = modelsPage.parse(await response.json());
     models.push(...page.data);

@@ -4,6 +4,7 @@ import { getCatalogueModels, getOmniModels } from '../../../config/omni-catalogu
 import { createLogger } from '../../../utils/debug.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import type { ConnectionTestResult } from '../connection-test.ts';
+import { fetchFromEndpoint } from '../endpoint-request.ts';
 import { resolveOmniRuntimePaths } from '../runtime-paths.ts';
 import type { BackendRuntime } from '../types.ts';
 import { fetchCopilotModels } from './copilot-models.ts';
@@ -76,7 +77,7 @@ async function testSettings(settings: ConnectionSettings): Promise<ConnectionTes
 
   const modelId = omniAuthProvider === 'minimax-cn' ? requested.replace(/^MiniMax-/, '') : requested;
   try {
-    const response = await fetch(`${endpoint.replace(/\/+$/, '')}/v1/messages`, {
+    const response = await fetchFromEndpoint(endpoint, '/v1/messages', {
       method: 'POST',
       headers: { 'content-type': 'application/json', 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' },
       body: JSON.stringify({ model: modelId, max_tokens: 16, messages: [{ role: 'user', content: 'Say ok' }] }),
