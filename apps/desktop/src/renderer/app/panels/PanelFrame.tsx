@@ -11,8 +11,6 @@ export interface PanelFrameProps {
   entry: PanelStackEntry;
   isOnly: boolean;
   isFocusedPanel: boolean;
-  /** One sheet with the list at its left. */
-  isJoinedToNavigator?: boolean | undefined;
   isCompact: boolean;
   /** Stands first in the header of a wide window. */
   leadingAction?: ReactNode;
@@ -25,7 +23,7 @@ export interface PanelFrameProps {
 
 /** A panel with the buttons that its content shows in its header. */
 export function PanelFrame(props: PanelFrameProps) {
-  const { entry, isOnly, isFocusedPanel, isJoinedToNavigator = false, isCompact, leadingAction, menu, sash } = props;
+  const { entry, isOnly, isFocusedPanel, isCompact, leadingAction, menu, sash } = props;
   const { id, proportion } = entry;
   const t = useT();
   const shell = useAppShell();
@@ -36,9 +34,15 @@ export function PanelFrame(props: PanelFrameProps) {
     if (!isFocusedPanel || isOnly) return;
     // Of more panels than fit.
     const show = () => element.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
-    show();
+    // A button must not slide away from under the press that gives its panel the focus: the click would miss it.
+    const showAfterClick = () => setTimeout(show);
+    if (element.current?.matches(':active')) window.addEventListener('pointerup', showAfterClick, { once: true });
+    else show();
     window.addEventListener('resize', show);
-    return () => window.removeEventListener('resize', show);
+    return () => {
+      window.removeEventListener('pointerup', showAfterClick);
+      window.removeEventListener('resize', show);
+    };
   }, [isFocusedPanel, isOnly]);
 
   const inner = useMemo(
@@ -78,7 +82,6 @@ export function PanelFrame(props: PanelFrameProps) {
         className="panel detail"
         data-panel-role="content"
         data-compact={isCompact || undefined}
-        data-joined={isJoinedToNavigator || undefined}
         data-focused={isOnly ? undefined : isFocusedPanel}
         style={isOnly ? undefined : { flexGrow: proportion }}
         onPointerDownCapture={takeFocus}

@@ -122,7 +122,6 @@ function WideLayout() {
   return (
     <div
       className="window"
-      data-sidebar={hasSidebar || undefined}
       style={{ ['--width-sidebar' as string]: `${sidebarWidth}px`, ['--width-navigator' as string]: `${listWidth}px` }}
     >
       {hasSidebar && <ShellSidebar />}
@@ -139,7 +138,6 @@ function WideLayout() {
             entry={panel}
             isOnly={panels.length === 1}
             isFocusedPanel={panel === focused}
-            isJoinedToNavigator={index === 0 && !isFocusMode}
             isCompact={false}
             leadingAction={isFocusMode && index === 0 && reopen}
             menu={panel.panelType !== 'sessions' && <HeaderMenu route={panel.route} />}
