@@ -142,6 +142,24 @@ test('commands of the menu act on what had the focus', async () => {
   expect(await field.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
+test('a panel that is partly out of sight closes at the first click', async () => {
+  const { page } = window;
+  await window.setLook({ size: { width: 1280, height: 800 } });
+  await button('First').click();
+  await button('Second').click({ button: 'right' });
+  await item('Open in New Panel').click();
+  await expect.poll(titles).toEqual(['First', 'Second']);
+  const first = page.locator('.panel.detail').first();
+  await first.getByRole('button', { name: 'Close', exact: true }).hover();
+  await page.mouse.down();
+  await first.and(page.locator('[data-focused=true]')).waitFor();
+  await page.mouse.up();
+  await expect.poll(titles).toEqual(['Second']);
+  await button('First').click();
+  await expect.poll(titles).toEqual(['First']);
+  await window.setLook({ size: { width: 1400, height: 900 } });
+});
+
 test('an update that was dismissed is offered again only when somebody asks', async () => {
   const { page, server } = window;
   const toast = page.getByText('Update v1.1.0 is ready');
