@@ -16,6 +16,7 @@ const THUMBNAIL_EDGE = 200;
 const SIZE_TOLERANCE = 100;
 /** File systems take 255 bytes, of which the id in front and the endings of further files need some. */
 const MAX_NAME_BYTES = 200;
+const MAX_EXTENSION = 20;
 
 const attachmentSchema = z.object({
   type: z.enum(['image', 'text', 'pdf', 'office', 'audio']),
@@ -133,9 +134,9 @@ async function convertOfficeFile(path: string, name: string): Promise<string> {
   }
 }
 
-/** Keeps the ending, which tells what the file is. */
+/** Keeps the ending, which tells what the file is; a long one is the rest of a name with a dot in it. */
 function toFilename(name: string): string {
-  const extension = extname(name);
+  const extension = extname(name).length > MAX_EXTENSION ? '' : extname(name);
   const characters = [...name.slice(0, name.length - extension.length)];
   while (characters.length > 0 && Buffer.byteLength(characters.join('') + extension) > MAX_NAME_BYTES) characters.pop();
   return sanitizeFilename(characters.join('') + extension);

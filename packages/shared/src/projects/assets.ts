@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync 
 import { basename, parse } from 'node:path';
 import { assertQuenlowManagedPath, joinQuenlowManagedPath } from '../config/paths.ts';
 import { debug } from '../utils/debug.ts';
-import { getMimeType } from '../utils/files.ts';
+import { getMimeType, statOrUndefined } from '../utils/files.ts';
 import { ensureProjectAssetsDir, getProjectAssetsPath } from './paths.ts';
 import { projectExists } from './storage.ts';
 import type { ProjectAsset } from './types.ts';
@@ -78,7 +78,8 @@ function readContent({ base64, text, sourcePath }: AssetUpload): string | Uint8A
   if (text !== undefined) return text;
   if (!sourcePath) throw new Error('uploadProjectAsset requires one of: base64, text, sourcePath');
   assertQuenlowManagedPath(sourcePath);
-  if (!existsSync(sourcePath)) throw new Error(`Source file does not exist: ${sourcePath}`);
+  // Reading a pipe would hold up the server for ever.
+  if (!statOrUndefined(sourcePath)?.isFile()) throw new Error(`Source file does not exist: ${sourcePath}`);
   return readFileSync(sourcePath);
 }
 

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -57,6 +58,9 @@ test('reads files in the form that a window needs, from allowed folders alone', 
     await expect(client.invoke('file:read', refused)).rejects.toThrow('Failed to read file: Access denied');
     expect(await client.invoke('file:readAttachment', refused)).toBeNull();
   }
+  const pipe = join(folder, 'pipe');
+  execFileSync('mkfifo', [pipe]);
+  await expect(client.invoke('file:read', pipe)).rejects.toThrow('Failed to read file: Not a file');
 });
 
 test('the user picks files at the calling window', async () => {
@@ -114,7 +118,8 @@ test('an attachment that fails leaves no file', async () => {
   await store(attachmentOf(text, { ...asText, size: 600 }));
   const named = await store(attachmentOf(text, { ...asText, name: `../${'报'.repeat(120)}:1.txt` }));
   expect(named.storedPath).toMatch(/attachments\/[\w-]{36}_.?_报+\.txt$/);
-  expect(listStored()).toHaveLength(before + 2);
+  await store(attachmentOf(text, { ...asText, name: `1.${'报'.repeat(80)}` }));
+  expect(listStored()).toHaveLength(before + 3);
 });
 
 test('searches names from the top down and lists folders', async () => {

@@ -46,6 +46,9 @@ export function registerFilesHandlers(server: RpcServer, deps: Pick<HandlerDeps,
   ): Promise<T> => {
     try {
       const realPath = guard(context, path);
+      const stats = await stat(realPath);
+      // Reading a pipe that nobody writes to never ends, and keeps the server from ending.
+      if (!stats.isFile()) throw new Error('Not a file');
       return await convert(await readFile(realPath), realPath);
     } catch (error) {
       // Windows ask for files that may be gone.
