@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { networkInterfaces } from 'node:os';
+import { validateTokenEntropy } from '@orvik/server-core/bootstrap/server';
 import { getServerConfig, setServerConfig } from '@orvik/shared/config/storage';
 import type { ServerStatus } from '@orvik/shared/protocol/areas/desktop';
 import type { RpcServer } from '@orvik/shared/protocol/rpc';
@@ -32,6 +33,9 @@ export function registerServerSettingsHandlers(server: Pick<RpcServer, 'handle'>
   server.handle('settings:setServerConfig', async (_context, given) => {
     const { enabled, port, tlsCertPath, tlsKeyPath, token } = serverConfig.parse(given);
     if (port < 1024 || port > 65_535) throw new Error(`Port must be between 1024 and 65535, got ${port}`);
+    // The next start would refuse it, and with it the whole application.
+    const tokenCheck = token ? validateTokenEntropy(token) : undefined;
+    if (tokenCheck?.ok === false) throw new Error(tokenCheck.error);
     if (tlsCertPath && !existsSync(tlsCertPath)) throw new Error(`Certificate file not found: ${tlsCertPath}`);
     if (tlsKeyPath && !existsSync(tlsKeyPath)) throw new Error(`Private key file not found: ${tlsKeyPath}`);
     await setServerConfig({

@@ -205,6 +205,7 @@ test.each([
   const settings = await page.invoke('settings:getServerConfig');
   const change = (next: Partial<typeof settings>) => page.invoke('settings:setServerConfig', { ...settings, ...next });
   await expect(change({ port: 80 })).rejects.toThrow('Port must be between 1024 and 65535, got 80');
+  await expect(change({ token: 'short' })).rejects.toThrow('Token too short');
   await expect(change({ tlsKeyPath: '/missing' })).rejects.toThrow('Private key file not found: /missing');
   expect(await page.invoke('settings:getServerConfig')).toEqual(settings);
 });
