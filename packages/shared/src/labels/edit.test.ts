@@ -43,6 +43,11 @@ test('a damaged file reads as the defaults and is never replaced by an edit', ()
   expect(top()).toEqual(['development', 'content', 'priority', 'project']);
   expect(() => createLabel(root, { name: 'New' })).toThrow();
   expect(stored()).toBe(text);
+
+  const unwritable = mkdtempSync(join(homedir(), 'labels-'));
+  writeFileSync(join(unwritable, 'labels'), 'in the way');
+  expect(listLabels(unwritable)).toHaveLength(4);
+  expect(() => createLabel(unwritable, { name: 'New' })).toThrow();
 });
 
 test('labels are created under free ids', () => {

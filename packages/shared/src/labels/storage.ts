@@ -40,27 +40,23 @@ export function getDefaultLabelConfig(): LabelConfig {
   };
 }
 
-/** A missing file is created with the defaults; a damaged one reads as the defaults and stays as it is. */
+/** Never fails. A missing file is created with the defaults; a damaged one reads as the defaults and stays as it is. */
 export function loadLabelConfig(workspaceRootPath: string): LabelConfig {
-  if (!existsSync(labelFile(workspaceRootPath))) {
-    debug('[loadLabelConfig] No config found, seeding with default labels');
-    const defaults = getDefaultLabelConfig();
-    saveLabelConfig(workspaceRootPath, defaults);
-    return defaults;
-  }
   try {
-    return readLabelConfig(workspaceRootPath);
+    return loadLabelConfigForEdit(workspaceRootPath);
   } catch (error) {
-    debug('[loadLabelConfig] Failed to parse config:', error);
+    debug('[loadLabelConfig] Failed to load config:', error);
     return getDefaultLabelConfig();
   }
 }
 
 /** For changes: throws where `loadLabelConfig` falls back, so that defaults never replace a user's damaged file. */
 export function loadLabelConfigForEdit(workspaceRootPath: string): LabelConfig {
-  return existsSync(labelFile(workspaceRootPath))
-    ? readLabelConfig(workspaceRootPath)
-    : loadLabelConfig(workspaceRootPath);
+  if (existsSync(labelFile(workspaceRootPath))) return readLabelConfig(workspaceRootPath);
+  debug('[loadLabelConfig] No config found, seeding with default labels');
+  const defaults = getDefaultLabelConfig();
+  saveLabelConfig(workspaceRootPath, defaults);
+  return defaults;
 }
 
 export function saveLabelConfig(workspaceRootPath: string, config: LabelConfig): void {

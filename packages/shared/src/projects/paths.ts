@@ -17,12 +17,6 @@ export function getProjectMemoryPath(workspaceRootPath: string, slug: string): s
   return joinQuenlowManagedPath(getProjectPath(workspaceRootPath, slug), 'MEMORY.md');
 }
 
-export function ensureProjectsDir(workspaceRootPath: string): string {
-  const folder = getWorkspaceProjectsPath(workspaceRootPath);
-  mkdirSync(folder, { recursive: true });
-  return folder;
-}
-
 export function ensureProjectAssetsDir(workspaceRootPath: string, slug: string): string {
   const folder = getProjectAssetsPath(workspaceRootPath, slug);
   mkdirSync(folder, { recursive: true });

@@ -11,7 +11,8 @@ import {
   assertQuenlowWorkingDirectoryAllowed,
   assertQuenlowWorkingDirectoryConfigured,
 } from '../workspaces/external-working-directory.ts';
-import { ensureProjectAssetsDir, ensureProjectsDir, getProjectAssetsPath, getProjectPath } from './paths.ts';
+import { getWorkspaceProjectsPath } from '../workspaces/paths.ts';
+import { ensureProjectAssetsDir, getProjectAssetsPath, getProjectPath } from './paths.ts';
 import type { LoadedProject, ProjectConfig, ProjectInput } from './types.ts';
 
 /** Null when the record is missing or cannot be used. */
@@ -113,7 +114,8 @@ function configFile(workspaceRootPath: string, slug: string): string {
 }
 
 function projectFolders(workspaceRootPath: string): string[] {
-  const entries = readdirSync(ensureProjectsDir(workspaceRootPath), { withFileTypes: true });
+  const folder = getWorkspaceProjectsPath(workspaceRootPath);
+  const entries = existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
   return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
 }
 
