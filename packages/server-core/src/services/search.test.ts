@@ -58,6 +58,9 @@ test('a snippet shows where the match stands', async () => {
   const content = `${'a'.repeat(200)}\nneedle\n${'b'.repeat(200)}`;
   const [result] = await search.search('needle', writeSessions({ one: [{ content, type: 'user' }] }));
   expect(result?.matches[0]?.snippet).toBe(`...${'a'.repeat(74)} needle ${'b'.repeat(68)}...`);
+  const faces = `${'😀'.repeat(99)}needle${'😀'.repeat(99)}`;
+  const [cut] = await search.search('needle', writeSessions({ one: [{ content: faces, type: 'user' }] }));
+  expect(cut?.matches[0]?.snippet).toBe(`...${'😀'.repeat(37)}needle${'😀'.repeat(34)}...`);
 });
 
 test('all sessions are found, fifty come with their matches', async () => {
@@ -71,6 +74,7 @@ test('a newer search ends the running one, and what cannot match starts none', a
   const folder = writeSessions({ one: [{ content: 'needle', type: 'user' }] });
   const [, second] = await Promise.all([search.search('needle', folder), search.search('needle', folder)]);
   expect(second).toHaveLength(1);
+  expect(await search.search('x'.repeat(200_000), folder)).toEqual([]);
   expect(await search.search('  ', folder)).toEqual([]);
   expect(await search.search('needle', join(folder, 'missing'))).toEqual([]);
 });

@@ -45,7 +45,12 @@ export class SessionSearch {
     }
     const startedAt = Date.now();
     const found = new Map<string, SessionSearchResult>();
-    await this.#run(ripgrep, searchArguments(query, sessionsFolder), (line) => collect(found, line, query));
+    try {
+      await this.#run(ripgrep, searchArguments(query, sessionsFolder), (line) => collect(found, line, query));
+    } catch (error) {
+      // Such as a query that is too long for a command line.
+      this.#log.error('ripgrep error:', error);
+    }
     this.#log.info('complete', { searchId, durationMs: Date.now() - startedAt, sessions: found.size });
     return [...found.values()].sort((a, b) => b.matchCount - a.matchCount);
   }
@@ -55,7 +60,7 @@ export class SessionSearch {
     this.#running = undefined;
   }
 
-  #run(program: string, args: string[], onLine: (line: string) => void): Promise<void> {
+  async #run(program: string, args: string[], onLine: (line: string) => void): Promise<void> {
     this.dispose();
     const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], timeout: TIMEOUT_MS, windowsHide: true });
     this.#running = child;
@@ -68,11 +73,8 @@ export class SessionSearch {
       }
     });
     createInterface({ input: child.stderr }).on('line', (line) => this.#log.warn('ripgrep stderr:', line));
-    return new Promise((resolve) => {
-      child.on('error', (error) => {
-        this.#log.error('ripgrep error:', error);
-        resolve();
-      });
+    return new Promise((resolve, reject) => {
+      child.on('error', reject);
       child.on('close', () => {
         if (this.#running === child) {
           this.#running = undefined;
@@ -119,8 +121,10 @@ function cutSnippet(line: string, query: string): Pick<SessionSearchMatch, 'snip
   const position = Math.max(0, content.toLowerCase().indexOf(query.toLowerCase()));
   const start = Math.max(0, position - SNIPPET_LENGTH / 2);
   const end = Math.min(content.length, start + SNIPPET_LENGTH);
+  // Without the halves of characters that the ends cut through.
+  const text = content.slice(start, end).replace(/^\p{Surrogate}|\p{Surrogate}$/gu, '');
   return {
-    snippet: `${start > 0 ? '...' : ''}${content.slice(start, end)}${end < content.length ? '...' : ''}`,
+    snippet: `${start > 0 ? '...' : ''}${text}${end < content.length ? '...' : ''}`,
     matchText: content.slice(position, position + query.length),
   };
 }
