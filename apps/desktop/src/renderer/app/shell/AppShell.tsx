@@ -2,7 +2,7 @@ import { useAtom, useAtomValue, useSetAtom, useStore } from 'jotai';
 import { ArrowLeft } from 'lucide-react';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { getSettingsItems } from '../../../shared/menu-schema.ts';
-import { hasTouchInput } from '../../chat/composer/focus-input.ts';
+import { focusComposer, hasTouchInput } from '../../chat/composer/focus-input.ts';
 import { EmptySessionScreen } from '../../chat/display/EmptySessionScreen.tsx';
 import { useFocusZones } from '../../ui/focus/FocusZoneProvider.tsx';
 import { useHotkeys } from '../../ui/hotkeys/HotkeyProvider.tsx';
@@ -20,6 +20,7 @@ import { readLayout } from '../panels/layout-query.ts';
 import { PanelFrame } from '../panels/PanelFrame.tsx';
 import { applyPanelLayoutAtom } from '../panels/panel-stack.ts';
 import { SidebarResizeHandle } from '../panels/SidebarResizeHandle.tsx';
+import { selectedSessionIdAtom } from '../root/selected-session.ts';
 import { isSessionListLoadedAtom, sessionMetaMapAtom } from '../session/atoms.ts';
 import { useAppShell } from '../session/shell-context.ts';
 import { SessionDialogs } from '../sessions/SessionDialogs.tsx';
@@ -87,14 +88,15 @@ function useLostFocus(): void {
   const { focusZone } = useFocusZones();
   const list = useAtomValue(listRouteAtom);
   const panel = findFocusedPanel(useAtomValue(panelStackAtom), useAtomValue(focusedPanelIdAtom));
+  const sessionId = useAtomValue(selectedSessionIdAtom);
   const isStart = useRef(true);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when something else shows
   useEffect(() => {
-    const hasSession = panel?.panelType === 'sessions';
-    const isIdle = isStart.current && !hasSession;
+    const isIdle = isStart.current && !sessionId;
     isStart.current = false;
     if (isIdle || hasTouchInput || document.activeElement !== document.body) return;
-    focusZone(hasSession ? 'chat' : 'navigator');
+    if (sessionId) focusComposer(sessionId);
+    else focusZone('navigator');
   }, [list, panel?.route]);
 }
 

@@ -142,7 +142,7 @@ test('commands of the menu act on what had the focus', async () => {
   expect(await field.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
-test('a panel that is partly out of sight closes at the first click', async () => {
+test('of two panels the one in front is typed in after a reload, and the other closes at the first click', async () => {
   const { page } = window;
   await window.setLook({ size: { width: 1280, height: 800 } });
   await button('First').click();
@@ -150,6 +150,12 @@ test('a panel that is partly out of sight closes at the first click', async () =
   await item('Open in New Panel').click();
   await expect.poll(titles).toEqual(['First', 'Second']);
   const first = page.locator('.panel.detail').first();
+  const last = page.locator('.panel.detail').last();
+  await first.getByRole('textbox').click();
+  await page.reload();
+  await first.getByRole('textbox').and(page.locator(':focus')).waitFor();
+  // The other one slides under the list.
+  await last.getByRole('textbox').click();
   await first.getByRole('button', { name: 'Close', exact: true }).hover();
   await page.mouse.down();
   await first.and(page.locator('[data-focused=true]')).waitFor();

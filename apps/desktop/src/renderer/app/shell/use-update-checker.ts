@@ -7,8 +7,8 @@ import { useServerChannels } from './channels.ts';
 
 const READY_TOAST = 'update-ready';
 
-/** For all who follow the updates in this window: they share the toast. */
-let isInstalling = false;
+/** What the toast offers until it is taken or refused. All who follow the updates in this window share it. */
+let offeredVersion: string | null = null;
 
 export interface UpdateChecker {
   updateInfo: UpdateInfo | null;
@@ -27,7 +27,7 @@ export function useUpdateChecker(): UpdateChecker {
   const isSupported = useServerChannels()('update:getInfo');
 
   const installUpdate = useCallback(async () => {
-    isInstalling = true;
+    offeredVersion = null;
     toast.dismiss(READY_TOAST);
     toast.info(t('toast.installingUpdate'), { description: t('toast.appWillRestart'), duration: 5000 });
     try {
@@ -35,8 +35,6 @@ export function useUpdateChecker(): UpdateChecker {
     } catch (error) {
       console.error('[useUpdateChecker] Install failed:', error);
       toast.failure(error, t('toast.failedToInstallUpdate'));
-    } finally {
-      isInstalling = false;
     }
   }, []);
 
@@ -44,6 +42,7 @@ export function useUpdateChecker(): UpdateChecker {
     (version: string) => {
       if (noticedVersion.current === version) return;
       noticedVersion.current = version;
+      offeredVersion = version;
       toast.info(t('toast.updateReady', { version }), {
         id: READY_TOAST,
         description: t('toast.restartToApply'),
@@ -51,7 +50,8 @@ export function useUpdateChecker(): UpdateChecker {
         action: { label: t('toast.restart'), onClick: () => void installUpdate() },
         onDismiss: () => {
           // It goes too when its offer is taken.
-          if (isInstalling) return;
+          if (offeredVersion !== version) return;
+          offeredVersion = null;
           bridge()
             .dismissUpdate(version)
             .catch((error) => console.error('[useUpdateChecker] Dismiss failed:', error));
