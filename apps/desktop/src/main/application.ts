@@ -25,6 +25,8 @@ function surviveErrors(): void {
   };
   process.on('uncaughtException', report('Uncaught exception:'));
   process.on('unhandledRejection', report('Unhandled rejection:'));
+  // The terminal may be gone. Told as a failure, that would fail again, and so on without end.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 }
 
 try {

@@ -15,24 +15,28 @@ afterEach(() => {
   for (const child of running.splice(0)) child.kill('SIGKILL');
 });
 
-function serve(env: Record<string, string>) {
-  const child = spawn('npm', ['run', 'serve'], { cwd: APP_ROOT, env, stdio: ['ignore', 'pipe', 'pipe'] });
+function serve(env: Record<string, string>, program = 'npm', args = ['run', 'serve']) {
+  const child = spawn(program, args, { cwd: APP_ROOT, env, stdio: ['ignore', 'pipe', 'pipe'] });
   running.push(child);
-  return child;
-}
-
-test('serves clients until it is told to end', async () => {
-  const env = cleanEnvironment({ ORVIK_SERVER_TOKEN: TOKEN, ORVIK_DEBUG: '1' });
-  const child = serve(env);
-  let output = '';
-  const url = await new Promise<string>((resolve) => {
+  const url = new Promise<string>((resolve) => {
+    let output = '';
     child.stdout.on('data', (data) => {
       output += data;
       const found = /^ORVIK_SERVER_URL=(.+)$/m.exec(output)?.[1];
       if (found) resolve(found);
     });
   });
-  const client = new WsRpcClient(url, { token: TOKEN, openSocket: openNodeSocket });
+  return { child, url };
+}
+
+test('serves clients until it is told to end', async () => {
+  const env = cleanEnvironment({ ORVIK_SERVER_TOKEN: TOKEN, ORVIK_DEBUG: '1' });
+  const { child, url } = serve(env);
+  let output = '';
+  child.stdout.on('data', (data) => {
+    output += data;
+  });
+  const client = new WsRpcClient(await url, { token: TOKEN, openSocket: openNodeSocket });
   client.connect();
   expect(await client.invoke('server:getStatus')).toMatchObject({ serverId: 'headless', connectedClients: 1 });
   client.destroy();
@@ -47,8 +51,23 @@ test('serves clients until it is told to end', async () => {
   expect(output).not.toContain(TOKEN);
 });
 
+test('ends in order when its terminal closes', async () => {
+  const env = cleanEnvironment({ ORVIK_SERVER_TOKEN: TOKEN, ORVIK_HEADLESS: '1' });
+  const { child, url } = serve(env, process.execPath, ['apps/desktop/src/main/index.ts']);
+  const client = new WsRpcClient(await url, { token: TOKEN, openSocket: openNodeSocket });
+  client.connect();
+  await client.invoke('server:getWorkspaces');
+  child.stdout.destroy();
+  child.stderr.destroy();
+  // Each of them writes a line.
+  for (let call = 0; call < 3; call++) expect(await client.invoke('server:getWorkspaces')).toEqual([]);
+  client.destroy();
+  child.kill('SIGHUP');
+  expect(await once(child, 'exit')).toEqual([0, null]);
+});
+
 test('does not start without a token', async () => {
-  const child = serve(cleanEnvironment());
+  const { child } = serve(cleanEnvironment());
   const [errors, [code]] = await Promise.all([text(child.stderr), once(child, 'exit')]);
   expect(errors).toContain('Server token is required. Pass options.serverToken or set ORVIK_SERVER_TOKEN.');
   expect(code).toBe(1);

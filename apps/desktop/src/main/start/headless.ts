@@ -15,8 +15,8 @@ export async function startHeadless(): Promise<void> {
     isEnding = true;
     starting.then((server) => server.stop()).then(() => process.exit());
   };
-  process.on('SIGTERM', end);
-  process.on('SIGINT', end);
+  // The last one when the terminal closes.
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end);
 
   const { protocol, host, port, platform } = await starting;
   console.log(`ORVIK_SERVER_URL=${protocol}://${host}:${port}`);
