@@ -125,8 +125,15 @@ function Conversation({ session, isLoading }: { session: WindowSession; isLoadin
             hasFollowUps: followUps.length > 0,
             onSend: (text, options) => sendAndFollow(text, undefined, { withFollowUps: false, ...options }),
           }}
-          onRetry={() => void actions.retry()}
-          onCompact={() => void send('/compact', undefined, { withFollowUps: false }).catch(toast.failure)}
+          // Both buttons go with the click, and would take the focus along.
+          onRetry={() => {
+            focusComposer(id);
+            void actions.retry();
+          }}
+          onCompact={() => {
+            focusComposer(id);
+            void send('/compact', undefined, { withFollowUps: false }).catch(toast.failure);
+          }}
           scroller={scroller}
         />
       ) : messages.length > 0 ? (

@@ -165,6 +165,7 @@ test('a conversation that has grown too long can be compacted where the error sa
   await page.getByRole('button', { name: 'Compact' }).click();
   const findSent = () => server.agents.at(-1)?.calls.findLast(({ method }) => method === 'chat')?.args[0];
   await expect.poll(findSent).toBe('/compact');
+  await page.locator('.composer-text:focus').waitFor();
   // The page reports what an agent fails with.
   expect(window.errors.splice(0)).toEqual([expect.stringContaining('No room')]);
 });
