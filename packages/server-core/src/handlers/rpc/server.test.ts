@@ -41,6 +41,15 @@ test('reports how it is', async () => {
   });
 });
 
+test('a workspace that was made from elsewhere is watched from the start', async () => {
+  const { id: workspaceId } = await host.client.invoke('server:createWorkspace', 'Watched');
+  const client = host.connect({ workspaceId });
+  const changed = new Promise((resolve) => client.on('statuses:changed', resolve));
+  await client.invoke('statuses:reorder', workspaceId, ['done', 'todo']);
+  expect(await changed).toBe(workspaceId);
+  client.destroy();
+});
+
 test('logging out is asked at the caller and leaves no credentials', async () => {
   const questions: unknown[] = [];
   const client = host.connect({ clientCapabilities: [CLIENT_CONFIRM_DIALOG] });

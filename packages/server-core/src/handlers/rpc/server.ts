@@ -43,6 +43,8 @@ export function registerServerHandlers(
     const rootPath = findFreeFolder(name);
     const workspace = await addWorkspace({ name, rootPath });
     setActiveWorkspace(workspace.id);
+    // Windows of other machines work in it without opening it here, which would do this.
+    sessionManager.setupConfigWatcher(rootPath, workspace.id);
     logger.info(`Created workspace "${name}" at ${rootPath} (server:createWorkspace)`);
     return toWorkspaceInfo(workspace);
   });
