@@ -36,7 +36,13 @@ export function keepStreamedText(core: SessionCore, session: ManagedSession): vo
 /** Gives calls without a result the outcome that windows show, and returns them. A result that comes later takes its place. */
 export function closeOpenCalls(session: ManagedSession, reason: TurnEndReason): Message[] {
   const failure = FAILURES[reason];
-  const open = session.messages.filter(({ toolStatus }) => toolStatus === 'executing');
+  // A sub-agent in the background goes on with its own, and may wait for the user's answer to one.
+  const tasks = [...session.backgroundTaskRegistry.values()].filter(({ status }) => status === 'running');
+  const isInBackground = (id: string | undefined) =>
+    id !== undefined && tasks.some(({ toolUseId }) => toolUseId === id);
+  const open = session.messages.filter(
+    ({ toolStatus, parentToolUseId }) => toolStatus === 'executing' && !isInBackground(parentToolUseId),
+  );
   for (const message of open) {
     maskBrowserInput(message);
     message.toolStatus = failure ? 'error' : 'completed';

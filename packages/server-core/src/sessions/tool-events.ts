@@ -2,7 +2,7 @@ import type { ToolResultEvent, ToolStartEvent } from '@orvik/shared/agent/backen
 import { redactBrowserPasswordFills } from '@orvik/shared/agent/browser-password-redaction';
 import { MODEL_REGISTRY } from '@orvik/shared/config/models';
 import type { ToolDisplayMeta } from '@orvik/shared/protocol/messages';
-import { tellsOfFailure } from '@orvik/shared/protocol/outcomes';
+import { tellsOfBackgroundAgent, tellsOfFailure } from '@orvik/shared/protocol/outcomes';
 import { formatPathsToRelative, formatToolInputPaths } from '@orvik/shared/utils/files';
 import { cutText } from '@orvik/shared/utils/text';
 import { isParentTaskTool } from '@orvik/shared/utils/toolNames';
@@ -127,7 +127,8 @@ export async function processToolResult(
       session.workspace.id,
     );
   }
-  if (isParentTaskTool(toolName) || toolName === 'TaskOutput') closeChildren(core, session, toolUseId);
+  const isOver = isParentTaskTool(toolName) ? !tellsOfBackgroundAgent(toolResult) : toolName === 'TaskOutput';
+  if (isOver) closeChildren(core, session, toolUseId);
   core.persistSession(session);
 }
 

@@ -18,6 +18,11 @@ export function tellsOfFailure(result: string): boolean {
   return /^\s*(?:\[ERROR\]|[Ee]rror:)/.test(result);
 }
 
+/** Whether a sub-agent has only been started: it works on in the background, and its own calls stay open. */
+export function tellsOfBackgroundAgent(result: string): boolean {
+  return /async agent launched|working in the background/i.test(result);
+}
+
 export function toErrorMessage(error: AgentError): Omit<Message, 'id' | 'timestamp'> {
   const { code, title, message, details, originalError, canRetry, actions } = error;
   return {

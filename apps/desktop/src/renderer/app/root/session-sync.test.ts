@@ -239,3 +239,30 @@ test('a question of the agent comes again to a window that lists or loads its se
   answered.resolve();
   await expect.poll(requests).toEqual([]);
 });
+
+test('a question of a sub-agent in the background outlasts the turn that started it', async () => {
+  const launch = { toolName: 'Agent', toolUseId: 'a1', turnId: 't' };
+  const call = { toolName: 'Bash', toolUseId: 'b2', turnId: 't', parentToolUseId: 'a1' };
+  const asked = Promise.withResolvers<void>();
+  server.script.turns.push([
+    { type: 'tool_start', ...launch, input: {} },
+    { type: 'tool_start', ...call, input: { command: 'rm b' } },
+    { wait: asked.promise },
+    { type: 'tool_result', ...launch, result: 'Async agent launched successfully. agentId: x1', isError: false },
+    { type: 'task_backgrounded', toolUseId: 'a1', taskId: 'x1', turnId: 't' },
+    complete('It works on', 't'),
+    { type: 'complete' },
+  ]);
+  await sendMessage(store, sessionId, 'Let somebody remove it');
+  await expect.poll(() => held()?.messages.at(-1)?.toolUseId).toBe('b2');
+  const request = { requestId: 'perm-b2', toolName: 'Bash', command: 'rm b', description: '', type: 'bash' } as const;
+  server.agents.at(-1)?.onPermissionRequest?.(request);
+  const requests = () => store.get(permissionRequestsAtomFamily(sessionId)).map(({ requestId }) => requestId);
+  await expect.poll(requests).toEqual(['perm-b2']);
+  asked.resolve();
+  await expect.poll(() => held()?.isProcessing).toBe(false);
+  expect(requests()).toEqual(['perm-b2']);
+  const isOpen = (message?: Message) => message?.toolUseId === 'b2' && message.toolStatus === 'executing';
+  expect(held()?.messages.some(isOpen)).toBe(true);
+  expect((await serverSession())?.messages.some(isOpen)).toBe(true);
+});

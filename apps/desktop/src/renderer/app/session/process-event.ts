@@ -1,4 +1,10 @@
-import { CALL_FAILED, CALL_INTERRUPTED, tellsOfFailure, toErrorMessage } from '@orvik/shared/protocol/outcomes';
+import {
+  CALL_FAILED,
+  CALL_INTERRUPTED,
+  tellsOfBackgroundAgent,
+  tellsOfFailure,
+  toErrorMessage,
+} from '@orvik/shared/protocol/outcomes';
 import type { SessionEvent } from '@orvik/shared/protocol/session-events';
 import { isParentTaskTool } from '@orvik/shared/utils/toolNames';
 import { applyMetadataEvent } from './metadata-events.ts';
@@ -138,7 +144,8 @@ function finishTool(session: WindowSession, event: Event<'tool_result'>): Window
   }
   const isBackground = known.toolStatus === 'backgrounded' || known.isBackground;
   const next = patch(session, known, { ...outcome, ...(isBackground && { toolStatus: 'backgrounded' }) });
-  if (!isParentTaskTool(known.toolName ?? toolName) && known.toolName !== 'TaskOutput') return next;
+  const isAgent = isParentTaskTool(known.toolName ?? toolName);
+  if (isAgent ? tellsOfBackgroundAgent(toolResult) : known.toolName !== 'TaskOutput') return next;
   const closeChild = (message: WindowMessage) =>
     message.parentToolUseId === toolUseId && isUnfinished(message) ? closeCall(message) : message;
   return { ...next, messages: next.messages.map(closeChild) };
@@ -159,10 +166,11 @@ function closeCall(message: WindowMessage): WindowMessage {
 function completeTurn(session: WindowSession, event: Event<'complete'>): WindowSession {
   const { tokenUsage, hasUnread, backgroundTasksAlive } = event;
   const goesOn = ({ isBackground, taskId }: WindowMessage) => isBackground && taskId && backgroundTasksAlive !== false;
-  const ended = endTurn(session, (message) => {
+  const close = (message: WindowMessage) => {
     if (isUnfinished(message) && !goesOn(message)) return closeCall(message);
     return message.isQueued ? { ...message, isQueued: false } : message;
-  });
+  };
+  const ended = endTurn(session, close, backgroundTasksAlive);
   return {
     ...ended,
     ...(tokenUsage && {
@@ -190,12 +198,20 @@ function failOpenCall(message: WindowMessage, toolResult: string): WindowMessage
 }
 
 /** What every end of a turn has in common. Status lines are of the moment, the server keeps none. */
-function endTurn(session: WindowSession, close: (message: WindowMessage) => WindowMessage): WindowSession {
+function endTurn(
+  session: WindowSession,
+  close: (message: WindowMessage) => WindowMessage,
+  backgroundTasksAlive = true,
+): WindowSession {
+  const tasks = backgroundTasksAlive ? session.messages.filter(({ toolStatus }) => toolStatus === 'backgrounded') : [];
+  // A sub-agent in the background goes on with its calls.
+  const goesOn = ({ parentToolUseId: id }: WindowMessage) => !!id && tasks.some(({ toolUseId }) => toolUseId === id);
   const messages = session.messages
     .filter(({ role }) => role !== 'status')
     .map((message) => {
       const isOpenText = message.role === 'assistant' && (message.isStreaming || message.isPending);
-      return isOpenText ? { ...message, isStreaming: false, isPending: false } : close(message);
+      if (isOpenText) return { ...message, isStreaming: false, isPending: false };
+      return goesOn(message) ? message : close(message);
     });
   return { ...session, messages, isProcessing: false, currentStatus: undefined };
 }

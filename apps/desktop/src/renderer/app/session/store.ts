@@ -63,9 +63,17 @@ function updateRequests(get: Getter, set: Setter, event: SessionEvent): void {
       break;
     }
     case 'complete':
-    case 'interrupted':
-      if (get(permissions).length > 0) set(permissions, []);
+    case 'interrupted': {
+      // Only a sub-agent in the background still waits: its calls are open.
+      const calls = get(sessionAtomFamily(event.sessionId))?.messages.filter(
+        ({ toolStatus }) => toolStatus === 'executing',
+      );
+      const open = get(permissions).filter(({ requestId }) =>
+        calls?.some(({ toolUseId }) => requestId === `perm-${toolUseId}`),
+      );
+      if (open.length < get(permissions).length) set(permissions, open);
       break;
+    }
     case 'auth_request':
       set(signIns, withRequest(get(signIns), event.request));
       break;
