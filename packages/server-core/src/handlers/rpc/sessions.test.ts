@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import type { AgentEvent } from '@orvik/shared/agent/backend/events';
 import type { SessionEvent } from '@orvik/shared/protocol/session-events';
 import { type HeadlessServer, startHeadlessServer } from '@orvik/testkit/headless-server';
 import { startModelEndpoint } from '@orvik/testkit/model-endpoint';
@@ -57,6 +58,23 @@ describe('with a scripted agent', () => {
     expect(host.events).toEqual([]);
     expect((await other.invoke('sessions:get')).map((session) => session.id)).toContain(id);
     other.destroy();
+  });
+
+  test('an answer is news once the window that showed its session has gone', async () => {
+    const gone = Promise.withResolvers<void>();
+    const answer: AgentEvent[] = [{ type: 'text_complete', text: 'Done', isIntermediate: false }, { type: 'complete' }];
+    host.script.turns.push([{ wait: gone.promise }, ...answer]);
+    const { id } = await createSession();
+    const window = host.connect();
+    await window.invoke('sessions:command', id, { type: 'setActiveViewing', workspaceId: host.workspace.id });
+    await window.invoke('sessions:sendMessage', id, 'Take your time');
+    window.destroy();
+    const { wsServer } = host.server;
+    await vi.waitFor(() => expect(wsServer.getConnectedClientCount()).toBe(1));
+    gone.resolve();
+    await vi.waitFor(async () => {
+      expect(await host.client.invoke('sessions:getMessages', id)).toMatchObject({ hasUnread: true });
+    });
   });
 
   test.each([

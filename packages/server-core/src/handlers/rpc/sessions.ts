@@ -137,7 +137,21 @@ export function registerSessionsHandlers(server: RpcServer, deps: HandlerDeps): 
   server.handle('sessions:respondToCredential', (_context, sessionId, requestId, response) =>
     sessionManager.respondToCredential(sessionId, requestId, response),
   );
-  server.handle('sessions:command', (_context, sessionId, command) => runSessionCommand(deps, sessionId, command));
+  /** By workspace: the client that has said last which session its user looks at. */
+  const viewers = new Map<string, string>();
+  deps.onClientDisconnected((clientId) => {
+    for (const [workspaceId, viewer] of viewers) {
+      if (viewer !== clientId) continue;
+      viewers.delete(workspaceId);
+      // An answer that comes now is news to the user.
+      sessionManager.clearActiveViewingSession(workspaceId);
+    }
+  });
+  server.handle('sessions:command', ({ clientId }, sessionId, command) => {
+    const result = runSessionCommand(deps, sessionId, command);
+    if (command.type === 'setActiveViewing') viewers.set(command.workspaceId, clientId);
+    return result;
+  });
   server.handle('sessions:getPendingPlanExecution', (_context, sessionId) =>
     sessionManager.getPendingPlanExecution(sessionId),
   );
