@@ -47,7 +47,8 @@ beforeAll(async () => {
     git(folder, ['add', '.gitattributes', 'a.txt']);
     git(folder, ['commit', '-qm', 'first']);
   }
-  git(project, ['add', 'sub']);
+  writeFileSync(join(project, '.gitmodules'), '[submodule "sub"]\npath = sub\nurl = ./sub');
+  git(project, ['add', 'sub', '.gitmodules']);
   git(project, ['commit', '-qm', 'second']);
   const signature = 'gpgsig -----BEGIN PGP SIGNATURE-----\n \n x\n -----END PGP SIGNATURE-----\n';
   const commit = `${git(project, ['cat-file', 'commit', 'HEAD']).replace('\n\n', `\n${signature}\n`)}\n`;
@@ -87,6 +88,8 @@ test.each<[command: string, config: string, starts: boolean, subConfig?: string]
   ['git branch -a', filter, false],
   ['git log -p', `[filter "lfs"]\n${lfs}`, false],
   ['git log -p', textconv, true],
+  ['git status --porcelain=v2', textconv, false],
+  ["git status 'x\n' . -vv", textconv, true],
   ['git log --no-ext-diff --no-textconv -p', textconv, false],
   ['git log -p -- --no-ext-diff --no-textconv a.txt', textconv, true],
   ['git log -1', gpg, false],
@@ -102,6 +105,8 @@ test.each<[command: string, config: string, starts: boolean, subConfig?: string]
   ['git -C ../worktree status', monitor, true],
   ['git status', '', true, monitor],
   ['git diff', '', true, filter],
+  ['git ls-files --recu', '[submodule]\nactive = .', true, monitor],
+  ['git grep a', '[submodule]\nactive = .\nrecurse = true', true, monitor],
   ['git -C sub log -p', '', true, textconv],
   ['ls; cd ./sub && git log -p', '', true, textconv],
   ['cd sub; cd ..; git log -p', '', false, ''],

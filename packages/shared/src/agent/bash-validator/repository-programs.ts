@@ -31,8 +31,9 @@ const PROGRAM_SETTINGS: readonly ProgramSetting[] = [
   },
   {
     setting: /^diff\.(?:external|.*\.(?:command|textconv))=/,
+    // Told to be verbose, `git status` prints a diff.
     notStartedBy: new RegExp(
-      `^(?:${LISTS}|grep|ls-files|status|(?:blame|diff|log|reflog|show|whatchanged) ${NO_DRIVERS})\\s`,
+      `^(?:${LISTS}|grep|ls-files|status(?!.* -(?:-|\\w*)v)|(?:blame|diff|log|reflog|show|whatchanged) ${NO_DRIVERS})\\s`,
     ),
   },
   { setting: /^merge\..*\.driver=/, startedBy: /\nlog\.diffmerges=r/ },
@@ -47,7 +48,8 @@ const PROGRAM_SETTINGS: readonly ProgramSetting[] = [
 ];
 
 /** Calls that look into the submodules, each with settings of its own. */
-const ENTERS_SUBMODULES = /^(?:describe|diff|diff-files|diff-index|status)\s|--submodule|\ndiff\.submodule=/;
+const ENTERS_SUBMODULES =
+  /^(?:describe|diff|diff-files|diff-index|status)\s|--(?:submodule|recu)|\n(?:diff\.submodule|submodule\.recurse)=/;
 
 const SHELLS = new Set(['bash', 'sh', 'zsh', 'dash', 'powershell', 'pwsh']);
 const TIMEOUT_MS = 2000;
@@ -134,7 +136,7 @@ function judgeCall(start: string | undefined, words: readonly BashWord[], seen: 
     } else if (/^--(?:git-dir|work-tree|namespace|bare)/.test(texts[index] ?? '')) folder = undefined;
   }
   if (!folder) return UNKNOWN_PLACE;
-  return judgeRepository(folder, texts.slice(subcommand).join(' '), seen);
+  return judgeRepository(folder, texts.slice(subcommand).join(' ').replaceAll('\n', ' '), seen);
 }
 
 function judgeRepository(folder: string, call: string, seen: Set<string>): string | undefined {
