@@ -29,7 +29,7 @@ export function normalizeSource(markdown: string): string {
   return normalized + source.slice(position);
 }
 
-const MAY_CHANGE = /\$|\\[([]|\*\*|\]\([^)\n]* /;
+const MAY_CHANGE = /\$|\\[([]|\*\*|\]\([^)\n]{0,1000} /;
 
 interface MarkRule {
   /** With the group `mark`, `end` where the closing mark is another one, and `before` for what the match has before it. */
@@ -67,7 +67,7 @@ const RULES: readonly MarkRule[] = [
   // The target of a link has no blanks, but names of files do.
   {
     pattern: new RegExp(
-      String.raw`(?<=\])(?<mark>\()(?=[^)\n]* )(?:[^()<>\n]|\([^()<>\n]*\)){1,1000}?\.(?:${KNOWN_EXTENSIONS})(?:[:#][\w:-]+)?(?<end>\))`,
+      String.raw`(?<=\])(?<mark>\()(?=[^)\n]{0,1000} )(?:[^()<>\n]|\([^()<>\n]*\)){1,1000}?\.(?:${KNOWN_EXTENSIONS})(?:[:#][\w:-]+)?(?<end>\))`,
       'gi',
     ),
     open: () => '(<',

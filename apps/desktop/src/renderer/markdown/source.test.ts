@@ -74,6 +74,13 @@ test.each([
   expect(normalizeSource(source)).toBe(normalized);
 });
 
+test('a long text of begun links holds up no window', () => {
+  const source = ']('.repeat(100_000);
+  const start = performance.now();
+  expect(normalizeSource(source)).toBe(source);
+  expect(performance.now() - start).toBeLessThan(3000);
+});
+
 test.each([
   ['a\nb\n\nc\n\n\n', ['a\nb', 'c']],
   ['text\n```js\na\n\nb\n```\nmore\n\n````\n```\n', ['text', '```js\na\n\nb\n```', 'more', '````\n```\n']],
