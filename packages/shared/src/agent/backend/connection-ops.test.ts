@@ -165,6 +165,11 @@ test("a provider with Anthropic's protocol is tested by one small request", asyn
     expect(await testBackendConnection(settings, ports)).toEqual({ success: true });
     expect(bodies[0]).toMatch(/^\/v\/v1\/messages \{"model":"M2"/);
     expect(await testBackendConnection(settings, ports)).toEqual({ success: false, error: '402 no credit' });
+    // The error goes into the log.
+    expect(await testBackendConnection({ ...settings, apiKey: 'my\nkey' }, ports)).toEqual({
+      success: false,
+      error: expect.not.stringContaining('my'),
+    });
   } finally {
     server.close();
   }

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { homedir } from 'node:os';
+import { assertSendable } from '../../config/claude-auth-env.ts';
 import type { CustomEndpoint, LlmConnection, LlmProviderType } from '../../config/llm-connections.ts';
 import { getLlmConnection } from '../../config/llm-storage.ts';
 import { getCredentialManager } from '../../credentials/manager.ts';
@@ -100,6 +101,7 @@ export async function testBackendConnection(test: BackendConnectionTest, ports: 
   if (!apiKey && !allowEmptyApiKey) return { success: false, error: 'API key is required' };
   const baseUrl = test.baseUrl?.trim() || undefined;
   try {
+    assertSendable(apiKey);
     const driver = getProviderDriver(provider, null);
     const omniAuthProvider = hint?.omniAuthProvider;
     const quick = await driver.testSettings({ apiKey, model, baseUrl, omniAuthProvider, timeoutMs });
