@@ -39,5 +39,7 @@ export function transformUrl(url: string, attribute: string): string | undefined
   if (/^(?:https?:|blob:|data:image\/)/i.test(target)) return target;
   const path = readPath(target)?.replaceAll('\\', '/');
   if (path === undefined || !/^(?:\/(?!\/)|[a-z]:)/i.test(path)) return undefined;
-  return `file:///${encodeURI(path.replace(/^\//, '').toWellFormed()).replace(/[#?]/g, encodeURIComponent)}`;
+  // Behind a "/..", two slashes would come to begin the path, which names a share.
+  const local = path.replace(/\/+/g, '/').replace(/^\//, '');
+  return `file:///${encodeURI(local.toWellFormed()).replace(/[#?]/g, encodeURIComponent)}`;
 }

@@ -47,15 +47,18 @@ test('pictures come from the web and this computer, not from shares of others', 
     '//evil/c.png',
     'file://evil/c.png',
     '/%5Cevil/c.png',
+    '/a/..//evil/c.png',
     'javascript:x',
   ];
-  expect(sources.map((source) => transformUrl(source, 'src'))).toEqual([
+  const loaded = sources.map((source) => transformUrl(source, 'src')).map((url) => url && new URL(url).href);
+  expect(loaded).toEqual([
     'https://a.b/c.png',
     'file:///a%20b/c%23.png',
     'file:///C:/x.png',
     undefined,
     undefined,
     undefined,
+    'file:///evil/c.png',
     undefined,
   ]);
 });
