@@ -248,7 +248,8 @@ function withoutProgram(summary: string, program: string | undefined): string {
 /** The line that says what went wrong. A program often says first what it has begun with, and what went well. */
 function getTellingLine(error: string): string {
   const lines = error.split('\n').filter((line) => line.trim() && !/^Exit code \d+$/.test(line));
-  const telling = lines.find((line) => /^\s*(?:[✖✗✘×]|not ok\b|FAIL)|\b(?:[Ee]rror|ERROR)\b/.test(line)) ?? lines[0] ?? error;
+  const telling =
+    lines.find((line) => /^\s*(?:[✖✗✘×]|not ok\b|FAIL)|\b(?:[Ee]rror|ERROR)\b/.test(line)) ?? lines[0] ?? error;
   // The row has a cross already.
   return telling.replace(/^\s*[✖✗✘×]\s*/, '');
 }
