@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { CONFIG_DIR } from '@orvik/shared/config/paths';
@@ -56,7 +65,11 @@ test('a picked folder becomes a workspace, once', async () => {
   const created = await client.invoke('workspaces:create', ` ${folder} `, 'Picked', undefined, 'open-existing-folder');
   expect(created).toMatchObject({ name: 'Picked', rootPath: folder });
   expect(getActiveWorkspace()?.id).toBe(created.id);
-  expect(await client.invoke('workspaces:create', `${folder}/`, 'Again')).toMatchObject({ id: created.id });
+  const link = join(newFolder(), 'link');
+  symlinkSync(folder, link);
+  for (const path of [`${folder}/`, link]) {
+    expect(await client.invoke('workspaces:create', path, 'Again')).toMatchObject({ id: created.id });
+  }
 
   await expect(client.invoke('workspaces:create', 'relative', 'X')).rejects.toThrow('must be absolute');
   expect(await client.invoke('workspaces:checkSlug', 'test')).toEqual({

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { canonicalizePotentialPath } from '@orvik/shared/agent/path-containment';
 import {
   addWorkspace,
   getToolIconsDir,
@@ -51,14 +52,16 @@ export function registerWorkspaceHandlers(
     }
     const check = isValidWorkspaceRootPath(folderPath);
     if (!check.valid) throw new Error(check.reason);
-    // Written with a slash at its end, a folder would become a second workspace with the same sessions.
-    const rootPath = resolve(folderPath.trim());
-    const isKnown = sessionManager.getWorkspaces().some((workspace) => workspace.rootPath === rootPath);
-    if (!isKnown) await forgetWaitingMessages(rootPath);
+    // Through a link, or written with a slash at its end, a folder would become a second workspace with the same sessions.
+    const picked = resolve(folderPath.trim());
+    const realPath = canonicalizePotentialPath(picked);
+    const known = sessionManager.getWorkspaces().find((each) => canonicalizePotentialPath(each.rootPath) === realPath);
+    const rootPath = known?.rootPath ?? picked;
+    if (!known) await forgetWaitingMessages(rootPath);
     const workspace = await addWorkspace({ name, rootPath, ...(remoteServer && { remoteServer }) });
     setActiveWorkspace(workspace.id);
     // The folder may have been a workspace before, and bring its conversations.
-    if (!isKnown) sessionManager.adoptWorkspace(getWorkspaceOrThrow(workspace.id));
+    if (!known) sessionManager.adoptWorkspace(getWorkspaceOrThrow(workspace.id));
     logger.info(`Created workspace "${name}" at ${rootPath}${remoteServer ? ` (remote: ${remoteServer.url})` : ''}`);
     return workspace;
   });
