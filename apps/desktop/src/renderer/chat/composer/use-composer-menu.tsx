@@ -1,4 +1,5 @@
 import { availablePermissionModes, type PermissionMode } from '@orvik/shared/agent/mode-types';
+import { sortLabelsForDisplay } from '@orvik/shared/labels/tree';
 import type { LabelNode } from '@orvik/shared/labels/types';
 import { extractLabelId } from '@orvik/shared/labels/values';
 import type { SessionStatusDef } from '@orvik/shared/statuses/types';
@@ -75,7 +76,7 @@ export function useComposerMenu(options: ComposerMenuOptions): ComposerMenu {
     const labelSection: MenuSection = {
       id: 'labels',
       label: t('sidebar.labels'),
-      items: flattenLabels(labels).map(({ label, name }) => ({
+      items: flattenLabels(sortLabelsForDisplay(labels)).map(({ label, name }) => ({
         id: label.id,
         type: 'label',
         label: name,
