@@ -108,6 +108,12 @@ describe('the end of background work', () => {
   test.each([
     { name: 'a busy session', state: { isProcessing: true }, events: [launch(), completed()], wakes: false },
     { name: 'work of a sub-agent', state: {}, events: [completed({ launchedHere: false })], wakes: false },
+    {
+      name: 'work whose end a turn left untold',
+      state: { isProcessing: true },
+      events: [launch(), completed(), completed({ isUntold: true })],
+      wakes: true,
+    },
     { name: 'work that had ended', state: {}, events: [launch(), completed(), completed()], wakes: true },
   ])('$name wakes the agent: $wakes', async ({ state, events, wakes }) => {
     Object.assign(session, state);

@@ -125,6 +125,12 @@ function completeTask(core: SessionCore, session: ManagedSession, event: TaskCom
   const now = Date.now();
   const known =
     session.backgroundTaskRegistry.get(taskId) ?? findTask(session, ({ workflowId }) => workflowId === taskId);
+  const stoppedByUser = event.status === 'stopped' && known?.stopRequestedAt !== undefined && !session.taskRunId;
+  if (event.isUntold) {
+    // The turn may still be winding down: then the message waits for that.
+    if (core.keepBackgroundTasksAlive && !stoppedByUser) wakeSession(core, session, event, known);
+    return;
+  }
   const wasRunningHere = known ? known.status === 'running' && !known.untracked : launchedHere;
 
   session.backgroundTaskOutputs.set(taskId, { outputFile, summary, status: event.status, completedAt: now });
@@ -140,7 +146,6 @@ function completeTask(core: SessionCore, session: ManagedSession, event: TaskCom
   if (end.status === 'failed') markCallFailed(core, session, known?.toolUseId);
   core.sendEvent({ ...event, sessionId: session.id }, session.workspace.id);
 
-  const stoppedByUser = event.status === 'stopped' && known?.stopRequestedAt !== undefined && !session.taskRunId;
   if (core.keepBackgroundTasksAlive && !session.isProcessing && wasRunningHere && !stoppedByUser) {
     wakeSession(core, session, event, known);
   }

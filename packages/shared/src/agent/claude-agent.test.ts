@@ -625,6 +625,16 @@ describe.concurrent('with the real executable', () => {
     expect(lastMessageOf(session.endpoint)).toMatch(/<task-notification>.*Nap.*Well\?/);
   });
 
+  test('work that ends while the last words of a turn are written is reported after it', async ({ expect }) => {
+    const start = call('Bash', { command: 'sleep 0.3', run_in_background: true, description: 'Nap' });
+    const slow = { reply: [{ text: Array(10).fill('Well, '), delayMs: 150 }] };
+    const session = await startSession([start, slow], { session: { permissionMode: 'allow-all' } });
+    const background: AgentEvent[] = [];
+    session.agent.setBackgroundEventSink((event) => background.push(event));
+    expect(typesOf(await session.send('Start'))).toContain('task_completed');
+    await expect.poll(() => background).toMatchObject([{ type: 'task_completed', isUntold: true }]);
+  });
+
   test('a message sent the moment that work ends is answered together with the news', async ({ expect }) => {
     const command = 'until [ -e go ]; do sleep 0.1; done';
     const start = call('Bash', { command, run_in_background: true, description: 'Nap' });

@@ -127,6 +127,8 @@ export interface TaskCompletedEvent {
   toolUseId?: string | undefined;
   /** The session's own agent started the task, not one of its sub-agents. */
   launchedHere: boolean;
+  /** Tells again of an end within the last turn, which ended before the model heard of it. */
+  isUntold?: boolean | undefined;
   turnId?: string | undefined;
 }
 

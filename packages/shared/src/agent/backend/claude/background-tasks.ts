@@ -1,7 +1,7 @@
 import type { SDKMessage, SDKTaskStartedMessage } from '@anthropic-ai/claude-agent-sdk';
 import { createLogger } from '../../../utils/debug.ts';
 import type { ToolIndex } from '../../tool-matching.ts';
-import type { AgentEvent } from '../events.ts';
+import type { AgentEvent, TaskCompletedEvent } from '../events.ts';
 import { classifyClaudeTaskNotification, classifyClaudeTaskProgress } from './task-notices.ts';
 
 /** Work that the session's own agent has started. */
@@ -30,6 +30,8 @@ const log = createLogger('claude-agent');
 export class BackgroundTasks {
   readonly #topLevelToolUses = new Set<string>();
   readonly #tasks = new Map<string, MainAgentTask>();
+  /** The model may have heard of them in their turn, or not. */
+  readonly #endedInTurn = new Map<string, TaskCompletedEvent>();
 
   /** A tool call of the session's own agent, which may start work. */
   noteTopLevelToolUse(toolUseId: string): void {
@@ -41,6 +43,14 @@ export class BackgroundTasks {
   wasLaunchedByMainAgent(taskId: string, toolUseId?: string): boolean {
     if (this.#tasks.get(taskId)?.isForeground) return false;
     return toolUseId ? this.#topLevelToolUses.has(toolUseId) : this.#tasks.has(taskId);
+  }
+
+  /** The end that the process wants to tell the model of between turns, if it was reported within one. */
+  takeEndedInTurn(notice: string): TaskCompletedEvent | undefined {
+    const taskId = /<task-id>(.*?)<\/task-id>/.exec(notice)?.[1] ?? '';
+    const ended = this.#endedInTurn.get(taskId);
+    this.#endedInTurn.delete(taskId);
+    return ended;
   }
 
   /** Nothing for a message of another matter. */
@@ -112,7 +122,11 @@ export class BackgroundTasks {
     // Its tool call gives the result, or was stopped with its turn.
     if (this.#tasks.get(taskId)?.isForeground) return [];
     const launchedHere = this.wasLaunchedByMainAgent(taskId, toolUseId);
-    return [{ type: 'task_completed', ...classified.notification, turnId, launchedHere }];
+    const event: TaskCompletedEvent = { type: 'task_completed', ...classified.notification, turnId, launchedHere };
+    this.#endedInTurn.delete(taskId);
+    if (turnId && launchedHere) this.#endedInTurn.set(taskId, event);
+    dropOldest(this.#endedInTurn, MAX_MAIN_AGENT_TASKS);
+    return [event];
   }
 }
 

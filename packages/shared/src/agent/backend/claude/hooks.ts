@@ -289,10 +289,12 @@ export function respondToPermission(state: ClaudeState, requestId: string, allow
  * When background work ends, the process would start a turn of its own, unseen by the user. Whether the session goes on
  * is the session manager's decision; the notice waits for the next message. It joins one that is just behind it.
  */
-function holdOwnPrompt({ live, unheard }: ClaudeState, prompt: string): SyncHookJSONOutput {
+function holdOwnPrompt({ live, unheard, adapter, backgroundSink }: ClaudeState, prompt: string): SyncHookJSONOutput {
   if (!live) return RUN;
   if (!live.turn || isNoticeBefore(live.turn.message, prompt)) {
     unheard.push({ type: 'text', text: prompt });
+    const ended = live.turn ? undefined : adapter.tasks.takeEndedInTurn(prompt);
+    if (ended) backgroundSink?.({ ...ended, turnId: undefined, isUntold: true });
     return { decision: 'block', reason: 'Held for the next turn.' };
   }
   const additionalContext = textOf(unheard.splice(0));
