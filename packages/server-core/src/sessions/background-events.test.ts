@@ -124,6 +124,19 @@ describe('the end of background work', () => {
     expect(calls()).toBe(wakes ? 1 : 0);
   });
 
+  test('settles the calls that a sub-agent made after the turn', async () => {
+    const call = {
+      type: 'tool_start',
+      toolName: 'Read',
+      toolUseId: 'read',
+      parentToolUseId: 'call',
+      input: {},
+    } as const;
+    await play(launch(), call, completed());
+    const message = session.messages.find(({ toolUseId }) => toolUseId === 'read');
+    expect(message).toMatchObject({ toolStatus: 'completed' });
+  });
+
   test.each([undefined, 'run'])('a stop by the user wakes nobody, except a task run (%s)', async (taskRunId) => {
     session.taskRunId = taskRunId;
     await play(launch());

@@ -10,6 +10,7 @@ import { cutText } from '@orvik/shared/utils/text';
 import { evictStaleBackgroundTasks } from './background-tasks.ts';
 import type { SessionCore } from './core.ts';
 import type { BackgroundTaskInfo, ManagedSession } from './managed-session.ts';
+import { settleOpenWork } from './open-work.ts';
 import { sendMessage } from './send.ts';
 import { noteSuggestionUse } from './turn-decisions.ts';
 import { buildActivationRetryMessage, labelSystemNotice, lastUserMessageContent } from './turn-rules.ts';
@@ -144,6 +145,8 @@ function completeTask(core: SessionCore, session: ManagedSession, event: TaskCom
   core.log.info('[bg-lifecycle] task completed', { sessionId: session.id, taskId, status: event.status });
   evictStaleBackgroundTasks(session);
   if (end.status === 'failed') markCallFailed(core, session, known?.toolUseId);
+  // Results of a sub-agent's calls are not told between turns, and the next turn's outcome is not theirs.
+  if (!session.isProcessing) settleOpenWork(core, session, end.status === 'completed' ? 'complete' : 'interrupted');
   core.sendEvent({ ...event, sessionId: session.id }, session.workspace.id);
 
   if (core.keepBackgroundTasksAlive && !session.isProcessing && wasRunningHere && !stoppedByUser) {
