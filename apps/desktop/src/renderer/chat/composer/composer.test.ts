@@ -9,16 +9,7 @@ let sessionId: string;
 let field: ReturnType<TestWindow['page']['locator']>;
 
 beforeAll(async () => {
-  window = await openTestWindow({ scene: join(import.meta.dirname, 'composer.scene.tsx') });
-  await window.server.client.invoke('LLM_Connection:save', {
-    slug: 'test',
-    name: 'Test',
-    providerType: 'anthropic',
-    authType: 'none',
-    models: ['claude-opus-5-5', 'claude-haiku-5-5'],
-    defaultModel: 'claude-opus-5-5',
-    createdAt: 1,
-  });
+  window = await openTestWindow({ scene: join(import.meta.dirname, 'composer.scene.tsx'), server: { script: {} } });
   field = window.page.getByRole('main').getByRole('textbox');
 });
 afterAll(() => window.dispose());
